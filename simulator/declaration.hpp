@@ -1,0 +1,46 @@
+// One line of a host file: the kind of a device, and in what it differs from a healthy one of its kind.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace simulator {
+
+class Declaration {
+ public:
+  /// Reads `kind name=value name="a value"`. Throws std::invalid_argument when the line has another form.
+  explicit Declaration(std::string_view line);
+
+  const std::string& kind() const { return kind_; }
+
+  /// The setting, or the fallback where the line doesn't give it.
+  std::string get(std::string_view name, std::string_view fallback) const;
+  unsigned number(std::string_view name, unsigned fallback) const;
+
+  /// What a device learns and keeps over a reboot. An empty value removes the setting.
+  void set(std::string_view name, std::string_view value);
+
+  /// The first setting that nobody has asked for: most likely misspelt. Empty when there is none.
+  std::string unknown() const;
+
+  std::string line() const;
+
+  std::function<void()> on_change = [] {};
+  unsigned ordinal = 0;  ///< the how manieth device of its host
+
+ private:
+  struct Setting {
+    std::string name;
+    std::string value;
+    mutable bool known = false;
+  };
+  const Setting* find(std::string_view name) const;
+
+  std::string kind_;
+  std::vector<Setting> settings_;
+};
+
+}  // namespace simulator

@@ -1,0 +1,14 @@
+// The kinds of device that a host file can declare.
+#pragma once
+
+#include <memory>
+
+#include "simulator/device.hpp"
+
+namespace simulator {
+
+std::unique_ptr<Device> make_sas_drive(Declaration& declaration);
+std::unique_ptr<Device> make_sata_drive(Declaration& declaration);
+std::unique_ptr<Device> make_enclosure_processor(Declaration& declaration);
+
+}  // namespace simulator

@@ -1,0 +1,19 @@
+// A simulated driver: it takes the calls that a program makes to the host and brings commands to its devices.
+#pragma once
+
+#include "host/host.hpp"
+
+namespace simulator {
+
+class Driver {
+ public:
+  virtual ~Driver() = default;
+
+  /// Whether the driver answers to a management signature.
+  virtual bool answers(const host::ManagementSignature&) const { return false; }
+
+  /// Carries out a callback whose parameters have the declared sizes. Returns the management interface's status.
+  virtual int call(std::uint64_t callback, std::vector<host::Record>& parameters) = 0;
+};
+
+}  // namespace simulator

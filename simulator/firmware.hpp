@@ -1,0 +1,49 @@
+// The firmware of a simulated device: the version that runs, the one that waits for a reboot, and the image that is
+// being sent. An image says in its first line what it is for, its version, its size and its checksum, so that a device
+// can tell a whole image from one that lost a piece on the way.
+#pragma once
+
+#include <string>
+
+#include "simulator/device.hpp"
+
+namespace simulator {
+
+/// An image that a device of the kind takes. The size counts the first line and is at least 128.
+Bytes firmware_image(std::string_view kind, std::string_view version, std::size_t size);
+
+/// Runs the version that waits for a reboot. False when none does.
+bool activate_pending(Declaration& declaration);
+
+class Firmware {
+ public:
+  Firmware(Declaration& declaration, std::string_view version);
+
+  std::string running() const { return declaration_.get("firmware", version_); }
+  std::string pending() const { return declaration_.get("pending", ""); }
+
+  /// Takes the next piece of an image; offset 0 starts a new one. False when bytes before it are missing.
+  bool receive(std::size_t offset, std::span<const std::uint8_t> piece);
+
+  enum class Install { now, at_reboot };
+  /// The same, and installs the image with its last piece.
+  bool receive(std::size_t offset, std::span<const std::uint8_t> piece, Install install);
+
+  void discard() { image_.clear(); }
+  const Bytes& image() const { return image_; }
+
+  /// Whether all of an image for this kind of device has come.
+  bool whole() const;
+
+  /// False, and nothing changes, unless the image is whole.
+  bool install(Install when);
+
+  bool activate() { return activate_pending(declaration_); }
+
+ private:
+  Declaration& declaration_;
+  std::string version_;
+  Bytes image_;
+};
+
+}  // namespace simulator

@@ -1,0 +1,132 @@
+#include "simulator/kestro_array.hpp"
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+
+namespace simulator {
+namespace {
+
+/// The address of a device behind the controller holds its number: the low byte, then the high byte and 1.
+struct Lun {
+  std::uint8_t zero[6];
+  std::uint8_t low;
+  std::uint8_t high_and_one;
+};
+
+Lun lun_of(std::size_t number) {
+  return {{}, static_cast<std::uint8_t>(number), static_cast<std::uint8_t>((number >> 8) + 1)};
+}
+
+struct ReportedLun {
+  Lun lun;
+  std::uint8_t wwid[8];
+  std::uint8_t kind;
+  std::uint8_t flags;
+  std::uint8_t rest[6];
+};
+
+KestroArray::PciIdentity pci_identity(const std::string& text) {
+  unsigned ids[4];
+  if (std::sscanf(text.c_str(), "%4x:%4x:%4x:%4x", &ids[0], &ids[1], &ids[2], &ids[3]) != 4)
+    throw std::invalid_argument("pci is not of the form vendor:device:subsystem-vendor:subsystem-device: '" + text +
+                                "'");
+  const auto id = [&](int i) { return static_cast<std::uint16_t>(ids[i]); };
+  return {id(0), id(1), id(2), id(3)};
+}
+
+}  // namespace
+
+KestroArray::KestroArray(Declaration& declaration)
+    : Device(declaration),
+      model_(declaration.get("model", "Kestro Array 8i")),
+      pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
+      firmware_(declaration, "5.00") {}
+
+Device* KestroArray::at(std::span<const std::uint8_t> lun) {
+  if (std::ranges::all_of(lun, [](std::uint8_t byte) { return byte == 0; })) return this;
+  for (std::size_t number = 0; number < attached_.size(); ++number)
+    if (std::ranges::equal(lun, bytes_of(lun_of(number)))) return attached_[number];
+  return nullptr;
+}
+
+Answer KestroArray::execute(const Command& command) {
+  switch (command.block[0]) {
+    case 0x00: return {};  // TEST UNIT READY
+    case 0x26:
+    case 0x27: return bmic(command);
+    case 0xC2: return {Bytes(8)};  // REPORT LOGICAL LUNS: there are none
+    case 0xC3: return report_physical_luns();
+    default: return Answer::refusal(invalid_opcode);
+  }
+}
+
+Answer KestroArray::bmic(const Command& command) {
+  if (command.block.size() < 10) return Answer::refusal(invalid_field);
+  switch (command.block[6]) {
+    case 0x11: return identify_controller();
+    case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x98:
+    case 0x99: return {};  // pause and resume background activity
+    case 0xD2: return collect(command);
+    case 0xD3: firmware_.discard(); return {};
+    case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
+    default: return Answer::refusal(invalid_opcode);
+  }
+}
+
+Answer KestroArray::identify_controller() const {
+  payload::IDENTIFY_CONTROLLER data{};
+  const std::string version = firmware_.running(), pending = firmware_.pending();
+  put(data.sRAMFirmwareRev, version);
+  put(data.sROMFirmwareRev, pending.empty() ? version : pending);
+  put(data.sFWTag, version);
+  put(data.sPendingFirmwareVersion, pending);
+  put(data.sVendorID, "KESTRO");
+  put(data.sProductID, model_);
+  data.wMaximumPhysicalDevicesSupported = 256;
+  data.wMaximumLogicalDevicesSupported = 64;
+  data.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
+  data.dwExtraControllerFlags = 1u << 29;    // the version stands in sFWTag
+  data.dwTotalStructureLength = sizeof data;
+  data.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
+  data.wPCIVendorID = pci_.vendor;
+  data.wPCIDeviceID = pci_.device;
+  data.wPCISSVendorID = pci_.subsystem_vendor;
+  data.wPCISSDeviceID = pci_.subsystem_device;
+  return {bytes_of(data)};
+}
+
+Answer KestroArray::identify_physical_drive(std::size_t number) const {
+  if (number >= attached_.size()) return Answer::refusal(invalid_field);
+  payload::PHYSICAL_DRIVE_STATUS status{};
+  put(status.sPhysicalPort, "1I");
+  status.bPhysicalBox = 1;
+  status.bPhysicalBay = static_cast<std::uint8_t>(number + 1);
+  attached_[number]->describe(status);
+  return {bytes_of(status)};
+}
+
+Answer KestroArray::report_physical_luns() const {
+  const be32 length = static_cast<std::uint32_t>(attached_.size() * sizeof(ReportedLun));
+  Bytes data = bytes_of(length);
+  data.resize(8);
+  for (std::size_t number = 0; number < attached_.size(); ++number) {
+    payload::PHYSICAL_DRIVE_STATUS status{};
+    attached_[number]->describe(status);
+    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number), .kind = status.bDeviceType});
+    data.insert(data.end(), entry.begin(), entry.end());
+  }
+  return {std::move(data)};
+}
+
+/// The block carries the number of the segment and how many there are, their high bytes before their low ones.
+Answer KestroArray::collect(const Command& command) {
+  constexpr std::size_t segment_size = 16384;
+  const std::size_t count = 256u * command.block[2] + command.block[4];
+  const std::size_t number = 256u * command.block[3] + command.block[5];
+  if (number == 0 || number > count) return Answer::refusal(invalid_field);
+  return firmware_.receive((number - 1) * segment_size, command.sent) ? Answer{} : Answer::refusal(invalid_data);
+}
+
+}  // namespace simulator

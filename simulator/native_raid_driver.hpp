@@ -1,0 +1,30 @@
+// The native driver of KestroArray controllers.
+#pragma once
+
+#include "base/native_raid_driver.hpp"
+#include "simulator/driver.hpp"
+#include "simulator/kestro_array.hpp"
+#include "simulator/traffic.hpp"
+
+namespace simulator {
+
+class NativeRaidDriver : public Driver {
+ public:
+  explicit NativeRaidDriver(Traffic& traffic) : traffic_(traffic) {}
+
+  /// Throws std::invalid_argument when the driver has its ten controllers.
+  void attach(KestroArray& controller);
+
+  bool answers(const host::ManagementSignature& signature) const override;
+  int call(std::uint64_t callback, std::vector<host::Record>& parameters) override;
+
+ private:
+  Native_DriverInfo info() const;
+  /// Returns the driver's result: 0, or why the command did not reach a device.
+  std::uint32_t pass_through(std::uint32_t controller, Native_PassThrough& packet, host::Bytes data);
+
+  Traffic& traffic_;
+  std::vector<KestroArray*> controllers_;
+};
+
+}  // namespace simulator

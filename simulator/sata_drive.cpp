@@ -1,0 +1,103 @@
+// A SATA drive behind a SAS controller, which translates SCSI commands for it and passes ATA commands through.
+#include "simulator/devices.hpp"
+#include "simulator/scsi_device.hpp"
+
+namespace simulator {
+namespace {
+
+constexpr ScsiIdentity healthy{
+    .peripheral_type = 0x00, .device_type = 1, .vendor = "ATA", .model = "SATA400", .firmware = "SB01"};
+
+constexpr std::size_t block_size = 512;
+
+/// The pass-through block, each register as a pair of its earlier and its later byte.
+struct AtaPassThrough {
+  std::uint8_t operation;
+  std::uint8_t protocol;
+  std::uint8_t flags;
+  std::uint8_t features[2];
+  std::uint8_t count[2];
+  std::uint8_t lba_low[2];
+  std::uint8_t lba_mid[2];
+  std::uint8_t lba_high[2];
+  std::uint8_t device;
+  std::uint8_t command;
+  std::uint8_t control;
+};
+
+/// ATA texts have the two bytes of each word exchanged.
+void put_words(Bytes& data, std::size_t offset, std::size_t width, std::string_view text) {
+  for (std::size_t i = 0; i < width; ++i)
+    data[offset + (i ^ 1)] = static_cast<std::uint8_t>(i < text.size() ? text[i] : ' ');
+}
+
+class SataDrive : public ScsiDevice {
+ public:
+  explicit SataDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {}
+
+  Answer execute(const Command& command) override {
+    return command.block[0] == 0x85 ? pass_through(command) : ScsiDevice::execute(command);
+  }
+
+  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
+    ScsiDevice::describe(status);
+    status.wLogicalBlockSize = block_size;
+    status.dwRPM = 7200;
+  }
+
+ private:
+  Answer pass_through(const Command& command) {
+    const auto block = record_at<AtaPassThrough>(command.block);
+
+    Answer answer;
+    bool done = true;
+    switch (block.command) {
+      case 0xEC: answer.data = identify(); break;
+      case 0x92: done = download(block, command.sent); break;
+      default: done = false;
+    }
+    const bool registers_wanted = block.flags & 0x20;
+    if (!done || registers_wanted) {
+      constexpr std::uint8_t ready = 0x50, ready_with_error = 0x51, aborted = 0x04;
+      const std::uint8_t key = done ? 0x01 : 0x0B;
+      answer.status = check_condition;
+      answer.command_status = 1;
+      answer.sense = {0x72, key, 0x00, 0x1D, 0, 0, 0, 14, 0x09, 0x0C, 0, done ? std::uint8_t{0} : aborted};
+      answer.sense.resize(22);
+      answer.sense[21] = done ? ready : ready_with_error;
+    }
+    return answer;
+  }
+
+  Bytes identify() const {
+    Bytes data(block_size);
+    put_words(data, 20, 20, serial_);
+    put_words(data, 46, 8, firmware_.running());
+    put_words(data, 54, 40, model_);
+    return data;
+  }
+
+  /// DOWNLOAD MICROCODE: the count and the offset are numbers of blocks.
+  bool download(const AtaPassThrough& block, std::span<const std::uint8_t> piece) {
+    const std::size_t count = block.count[1] + 256u * block.lba_low[1];
+    const std::size_t offset = block.lba_mid[1] + 256u * block.lba_high[1];
+    if (count * block_size != piece.size()) return false;
+    using enum Firmware::Install;
+    switch (block.features[1]) {
+      case 0x03:  // in pieces, run when the last has come
+        return firmware_.receive(offset * block_size, piece, now);
+      case 0x07:  // the whole image at once, run now
+        return firmware_.receive(0, piece) && firmware_.install(now);
+      case 0x0E:  // in pieces, run when told to, or after a reboot
+        return firmware_.receive(offset * block_size, piece, at_reboot);
+      case 0x0F: return firmware_.activate();
+      default: return false;
+    }
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Device> make_sata_drive(Declaration& declaration) { return std::make_unique<SataDrive>(declaration); }
+
+}  // namespace simulator

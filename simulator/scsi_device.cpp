@@ -1,0 +1,98 @@
+#include "simulator/scsi_device.hpp"
+
+namespace simulator {
+namespace {
+
+struct InquiryData {
+  std::uint8_t type;
+  std::uint8_t removable;
+  std::uint8_t version;
+  std::uint8_t format;
+  std::uint8_t additional_length;
+  std::uint8_t flags[3];
+  char vendor[8];
+  char product[16];
+  char revision[4];
+  std::uint8_t rest[60];
+};
+
+struct WriteBuffer {
+  std::uint8_t operation;
+  std::uint8_t mode;
+  std::uint8_t buffer;
+  be24 offset;
+  be24 length;
+  std::uint8_t control;
+};
+
+Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view content) {
+  Answer answer{{type, page, 0, static_cast<std::uint8_t>(content.size())}};
+  answer.data.insert(answer.data.end(), content.begin(), content.end());
+  return answer;
+}
+
+}  // namespace
+
+ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
+    : Device(declaration),
+      identity_(identity),
+      model_(declaration.get("model", identity.model)),
+      serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))),
+      firmware_(declaration, identity.firmware) {}
+
+Answer ScsiDevice::execute(const Command& command) {
+  switch (command.block[0]) {
+    case 0x00: return {};  // TEST UNIT READY
+    case 0x12: return inquiry(command);
+    case 0x3B: return write_buffer(command);
+    default: return Answer::refusal(invalid_opcode);
+  }
+}
+
+Answer ScsiDevice::inquiry(const Command& command) const {
+  const bool vital_product_page = command.block[1] & 1;
+  if (vital_product_page) {
+    switch (command.block[2]) {
+      case 0x00: return vital_product_data(identity_.peripheral_type, 0x00, {"\x00\x80", 2});
+      case 0x80: return vital_product_data(identity_.peripheral_type, 0x80, serial_);
+      default: return Answer::refusal(invalid_field);
+    }
+  }
+  InquiryData data{.type = identity_.peripheral_type, .version = 6, .format = 2, .additional_length = 91};
+  put(data.vendor, identity_.vendor);
+  put(data.product, model_);
+  put(data.revision, firmware_.running());
+  return {bytes_of(data)};
+}
+
+Answer ScsiDevice::write_buffer(const Command& command) {
+  const auto block = record_at<WriteBuffer>(command.block);
+  if (block.length != command.sent.size()) return Answer::refusal(invalid_field);
+
+  using enum Firmware::Install;
+  bool done = false;
+  switch (block.mode & 0x1F) {
+    case 0x05:  // the whole image at once, run now
+      done = firmware_.receive(0, command.sent) && firmware_.install(now);
+      break;
+    case 0x07:  // in pieces, run when the last has come
+      done = firmware_.receive(block.offset, command.sent, now);
+      break;
+    case 0x0D:
+    case 0x0E:  // in pieces, run when told to, or after a reboot
+      done = firmware_.receive(block.offset, command.sent, at_reboot);
+      break;
+    case 0x0F: return firmware_.activate() ? Answer{} : Answer::refusal(wrong_sequence);
+    default: return Answer::refusal(invalid_field);
+  }
+  return done ? Answer{} : Answer::refusal(invalid_data);
+}
+
+void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
+  status.bDeviceType = identity_.device_type;
+  put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
+  put(status.sDriveSerialNumber, serial_);
+  put(status.sDriveFirmwareRevision, firmware_.running());
+}
+
+}  // namespace simulator

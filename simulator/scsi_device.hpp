@@ -1,0 +1,36 @@
+// What the devices that speak SCSI have in common: who they are, and how firmware reaches them.
+#pragma once
+
+#include "simulator/firmware.hpp"
+
+namespace simulator {
+
+/// What a kind of device is when its line in the host file says nothing else.
+struct ScsiIdentity {
+  std::uint8_t peripheral_type;
+  std::uint8_t device_type;  ///< as a controller reports it
+  std::string_view vendor;
+  std::string_view model;
+  std::string_view firmware;
+};
+
+class ScsiDevice : public Device {
+ public:
+  ScsiDevice(Declaration& declaration, const ScsiIdentity& identity);
+
+  Answer execute(const Command& command) override;
+  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override;
+
+  const Firmware& firmware() const { return firmware_; }
+
+ protected:
+  Answer inquiry(const Command& command) const;
+  Answer write_buffer(const Command& command);
+
+  ScsiIdentity identity_;
+  std::string model_;
+  std::string serial_;
+  Firmware firmware_;
+};
+
+}  // namespace simulator

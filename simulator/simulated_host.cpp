@@ -1,0 +1,151 @@
+#include "simulator/simulated_host.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <fstream>
+#include <stdexcept>
+
+#include "simulator/devices.hpp"
+
+namespace simulator {
+namespace {
+
+constexpr int no_driver = 1;
+constexpr int wrong_call = 2;
+constexpr int host_ended = 3;
+
+struct Kind {
+  std::string_view name;
+  std::unique_ptr<Device> (*make)(Declaration&);
+};
+constexpr Kind behind_a_controller[] = {
+    {"sas-drive", make_sas_drive},
+    {"sata-drive", make_sata_drive},
+    {"enclosure-processor", make_enclosure_processor},
+};
+
+/// Holds the engine to what its signature says: a real host copies as many bytes as are declared there.
+class Session : public host::ManagementSession {
+ public:
+  Session(const Traffic& traffic, Driver& driver, const host::ManagementSignature& signature)
+      : traffic_(traffic), driver_(driver), signature_(signature) {}
+
+  int begin() override { return traffic_.ended() ? host_ended : 0; }
+
+  int invoke(std::uint64_t id, std::vector<host::Record> parameters) override {
+    if (traffic_.ended()) return host_ended;
+    const auto callback = std::ranges::find(signature_.callbacks, id, &host::Callback::id);
+    const auto size_as_declared = [](const host::Record& record, const host::CallbackParameter& parameter) {
+      return record.bytes.size() == parameter.size;
+    };
+    if (callback == signature_.callbacks.end() ||
+        !std::ranges::equal(parameters, callback->parameters, size_as_declared))
+      return wrong_call;
+    return driver_.call(id, parameters);
+  }
+
+ private:
+  const Traffic& traffic_;
+  Driver& driver_;
+  host::ManagementSignature signature_;
+};
+
+}  // namespace
+
+SimulatedHost::SimulatedHost(std::initializer_list<std::string_view> lines) {
+  for (const std::string_view line : lines) add(std::string(line));
+}
+
+SimulatedHost::SimulatedHost(std::filesystem::path file) : file_(std::move(file)) {
+  std::ifstream stream(file_);
+  if (!stream) throw std::runtime_error("The host file " + file_.string() + " can't be read.");
+  for (std::string line; std::getline(stream, line);) try {
+      add(line);
+    } catch (const std::invalid_argument& error) {
+      throw std::runtime_error(file_.string() + ", line " + std::to_string(entries_.size()) + ": " + error.what());
+    }
+}
+
+void SimulatedHost::add(const std::string& line) {
+  Entry& entry = entries_.emplace_back(line);
+  const auto first = line.find_first_not_of(" \t\r");
+  if (first == line.npos || line[first] == '#') return;
+
+  entry.declaration = std::make_unique<Declaration>(line);
+  Declaration& declaration = *entry.declaration;
+  unsigned same_kind = 0;
+  for (const Entry& other : entries_) {
+    declaration.ordinal += other.declaration != nullptr;
+    same_kind += other.declaration && other.declaration->kind() == declaration.kind();
+  }
+  entry.device = make(declaration);
+  entry.device->name = declaration.kind() + (same_kind == 1 ? "" : "-" + std::to_string(same_kind));
+  if (const std::string name = declaration.unknown(); !name.empty())
+    throw std::invalid_argument("a " + declaration.kind() + " has no setting '" + name + "'");
+  declaration.on_change = [this] { save(); };
+}
+
+std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
+  if (declaration.kind() == "controller") {
+    auto controller = std::make_unique<KestroArray>(declaration);
+    native_raid_driver_.attach(*controller);
+    controller_ = controller.get();
+    return controller;
+  }
+  const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
+  if (kind == std::end(behind_a_controller))
+    throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
+  if (!controller_) throw std::invalid_argument("a " + declaration.kind() + " needs a controller above it");
+  auto device = kind->make(declaration);
+  controller_->attach(*device);
+  return device;
+}
+
+Device& SimulatedHost::find(std::string_view name) {
+  for (const Entry& entry : entries_)
+    if (entry.device && entry.device->name == name) return *entry.device;
+  throw std::invalid_argument("the host has no device '" + std::string(name) + "'");
+}
+
+/// Writes a new file and puts it in the old one's place, so that no reader meets half a file.
+void SimulatedHost::save() const {
+  if (file_.empty()) return;
+  const std::filesystem::path fresh = file_.string() + ".new";
+  std::ofstream stream(fresh);
+  for (const Entry& entry : entries_) stream << (entry.declaration ? entry.declaration->line() : entry.line) << '\n';
+  stream.close();
+  if (!stream) throw std::runtime_error("The host file " + file_.string() + " can't be written.");
+  std::filesystem::rename(fresh, file_);
+}
+
+void SimulatedHost::reboot() {
+  for (const Entry& entry : entries_)
+    if (entry.declaration) activate_pending(*entry.declaration);
+}
+
+host::Opened<host::DeviceNode> SimulatedHost::open_node(const std::string&, host::Access) { return {nullptr, ENOENT}; }
+
+host::Opened<host::ManagementSession> SimulatedHost::open_session(const host::ManagementSignature& signature) {
+  if (traffic.ended()) return {nullptr, host_ended};
+  for (Driver* const driver : drivers_)
+    if (driver->answers(signature)) return {std::make_unique<Session>(traffic, *driver, signature)};
+  return {nullptr, no_driver};
+}
+
+std::optional<std::string> SimulatedHost::system_version() { return "8.0.3"; }
+
+std::optional<std::string> SimulatedHost::read_entry(const std::string&, std::size_t) { return std::nullopt; }
+
+std::vector<std::string> SimulatedHost::list_entries(const std::string&) { return {}; }
+
+host::ChildResult SimulatedHost::run(const std::vector<std::string>&) { return {127, ""}; }
+
+std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }
+
+void SimulatedHost::sleep(std::chrono::milliseconds time) {
+  auto slept = slept_.load();
+  while (!slept_.compare_exchange_weak(slept, slept + time)) {
+  }
+}
+
+}  // namespace simulator

@@ -1,0 +1,69 @@
+// A machine made of the devices that it is told of, for tests and for trying the engine out. It answers where the real
+// host would; waiting takes no time on it.
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <initializer_list>
+#include <string_view>
+
+#include "host/host.hpp"
+#include "simulator/native_raid_driver.hpp"
+#include "simulator/traffic.hpp"
+
+namespace simulator {
+
+class SimulatedHost : public host::Host {
+ public:
+  /// One line for each device, as in a host file. A drive hangs on the controller above it. Throws
+  /// std::invalid_argument when a line can't be understood.
+  explicit SimulatedHost(std::initializer_list<std::string_view> lines);
+
+  /// Reads the host file, and writes back to it what its devices learn. Throws std::runtime_error, with the file and
+  /// the line, when it can't be read or understood.
+  explicit SimulatedHost(std::filesystem::path file);
+
+  Traffic traffic;
+
+  /// A device by its name: its kind, with the number added when it isn't the first ("sas-drive", "sas-drive-2").
+  template <class T = Device>
+  T& device(std::string_view name) {
+    return dynamic_cast<T&>(find(name));
+  }
+
+  /// Firmware that waits for it runs from now on.
+  void reboot();
+
+  /// The host is gone: every call fails, and calls that hang come back with a failure.
+  void end() { traffic.end(); }
+
+  host::Opened<host::DeviceNode> open_node(const std::string& path, host::Access access) override;
+  host::Opened<host::ManagementSession> open_session(const host::ManagementSignature& signature) override;
+  std::optional<std::string> system_version() override;
+  std::optional<std::string> read_entry(const std::string& path, std::size_t limit) override;
+  std::vector<std::string> list_entries(const std::string& path) override;
+  host::ChildResult run(const std::vector<std::string>& words) override;
+  std::chrono::system_clock::time_point now() override;
+  void sleep(std::chrono::milliseconds time) override;
+
+ private:
+  /// Makes the device that the line declares. Comments and empty lines declare none.
+  void add(const std::string& line);
+  std::unique_ptr<Device> make(Declaration& declaration);
+  Device& find(std::string_view name);
+  void save() const;
+
+  struct Entry {
+    std::string line;  ///< as it was read
+    std::unique_ptr<Declaration> declaration;
+    std::unique_ptr<Device> device;
+  };
+  std::filesystem::path file_;
+  std::vector<Entry> entries_;
+  KestroArray* controller_ = nullptr;  ///< the last one declared
+  NativeRaidDriver native_raid_driver_{traffic};
+  std::vector<Driver*> drivers_{&native_raid_driver_};
+  std::atomic<std::chrono::milliseconds> slept_{};
+};
+
+}  // namespace simulator

@@ -1,0 +1,91 @@
+#include "simulator/traffic.hpp"
+
+#include <algorithm>
+#include <random>
+
+namespace simulator {
+namespace {
+
+constexpr std::uint16_t fewer_bytes = 2;
+constexpr std::uint16_t timeout = 0x0B;
+
+bool is_bmic(const Bytes& block) { return block.size() >= 10 && (block[0] == 0x26 || block[0] == 0x27); }
+
+void distort(Answer& answer, std::size_t wanted) {
+  static std::minstd_rand random;
+  answer.data.resize(wanted);
+  for (std::uint8_t& byte : answer.data) byte = static_cast<std::uint8_t>(random() >> 8);
+}
+
+}  // namespace
+
+Match bmic(std::uint8_t opcode) {
+  return [=](const Passage& passage) { return is_bmic(passage.block) && passage.block[6] == opcode; };
+}
+
+Match scsi(std::uint8_t opcode) {
+  return [=](const Passage& passage) { return !is_bmic(passage.block) && passage.block.at(0) == opcode; };
+}
+
+Match any_command() {
+  return [](const Passage&) { return true; };
+}
+
+void Traffic::disturb(Fault fault, Match match, unsigned times) {
+  const std::lock_guard lock(mutex_);
+  disturbances_.push_back({fault, std::move(match), times});
+}
+
+std::vector<Passage> Traffic::log() const {
+  const std::lock_guard lock(mutex_);
+  return log_;
+}
+
+std::optional<Fault> Traffic::fault_for(const Passage& passage) {
+  const auto disturbance = std::ranges::find_if(
+      disturbances_, [&](const Disturbance& candidate) { return candidate.times > 0 && candidate.match(passage); });
+  if (disturbance == disturbances_.end()) return std::nullopt;
+  --disturbance->times;
+  return disturbance->fault;
+}
+
+std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
+  std::unique_lock lock(mutex_);
+  if (ended_) return std::nullopt;
+  const Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
+                                             command.sent.size(), command.wanted);
+  const std::optional<Fault> fault = fault_for(passage);
+  if (fault == Fault::refused) return std::nullopt;
+  if (fault == Fault::timed_out) return Answer{.command_status = timeout};
+  if (fault == Fault::failed) return Answer::refusal(hardware_error);
+  if (fault == Fault::unanswered) {
+    hanging_ = true;
+    change_.notify_all();
+    change_.wait(lock, [this] { return ended_; });
+    return std::nullopt;
+  }
+
+  Answer answer = device.execute(command);
+  if (fault == Fault::nonsense) distort(answer, command.wanted);
+  if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
+  if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;
+  return answer;
+}
+
+void Traffic::wait_for_hang() {
+  std::unique_lock lock(mutex_);
+  change_.wait(lock, [this] { return hanging_; });
+}
+
+void Traffic::end() {
+  const std::lock_guard lock(mutex_);
+  ended_ = true;
+  change_.notify_all();
+}
+
+bool Traffic::ended() const {
+  const std::lock_guard lock(mutex_);
+  return ended_;
+}
+
+}  // namespace simulator

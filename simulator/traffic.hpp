@@ -1,0 +1,75 @@
+// The way from a simulated driver to its devices. Every command passes here: it is written down, and a test can let a
+// fault befall it.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "simulator/device.hpp"
+
+namespace simulator {
+
+enum class Fault {
+  refused,     ///< the driver does not pass the command on
+  timed_out,   ///< the driver gives the command up
+  failed,      ///< the device answers with a hardware error
+  cut_short,   ///< only the first four bytes of the reply come
+  nonsense,    ///< the reply is random
+  unanswered,  ///< the driver's call does not return until the host ends
+};
+
+/// A command as the log keeps it.
+struct Passage {
+  std::string device;
+  Bytes block;
+  std::size_t sent = 0;
+  std::size_t wanted = 0;
+
+  bool operator==(const Passage&) const = default;
+};
+
+using Match = std::function<bool(const Passage&)>;
+
+/// Matches a controller command by the opcode in its block, and any other by its first byte.
+Match bmic(std::uint8_t opcode);
+Match scsi(std::uint8_t opcode);
+Match any_command();
+
+class Traffic {
+ public:
+  /// The fault befalls the next `times` commands that match.
+  void disturb(Fault fault, Match match, unsigned times = 1);
+
+  std::vector<Passage> log() const;
+
+  /// Returns when a command hangs in a driver.
+  void wait_for_hang();
+
+  /// Brings the command to the device. No answer: it did not reach it.
+  std::optional<Answer> pass(Device& device, const Command& command);
+
+  /// From now on no command gets through. What hangs comes back.
+  void end();
+  bool ended() const;
+
+ private:
+  struct Disturbance {
+    Fault fault;
+    Match match;
+    unsigned times;
+  };
+  std::optional<Fault> fault_for(const Passage& passage);
+
+  mutable std::mutex mutex_;
+  std::condition_variable change_;
+  std::vector<Disturbance> disturbances_;
+  std::vector<Passage> log_;
+  bool hanging_ = false;
+  bool ended_ = false;
+};
+
+}  // namespace simulator

@@ -1,0 +1,90 @@
+// The native ESXi drivers of KestroArray controllers, reached through their management interface: the records that
+// they exchange with a program, and the two things a program asks of them.
+#pragma once
+
+#include <string_view>
+
+#include "base/bytes.hpp"
+#include "base/requests.hpp"
+#include "host/host.hpp"
+
+/// The native KestroArray driver and the native PQI driver. They answer alike.
+extern const host::ManagementSignature& qnkaMgmtApiSig;
+extern const host::ManagementSignature& pqiMgmtApiSig;
+
+enum class NativeCallback : std::uint64_t { driver_info = 16, pass_through = 18, register_new_disks = 19 };
+
+struct Native_AdapterInfo {
+  le32 mark;  ///< FFFFFFFFh: an empty record
+  std::uint8_t unread1[104];
+  std::uint8_t bus;
+  std::uint8_t deviceFunction;  ///< device in bits 7..3, function in bits 2..0
+  le16 domain;
+  le16 vendorId;
+  le16 deviceId;
+  le16 subsystemVendorId;
+  le16 subsystemDeviceId;
+  std::uint8_t unread2[48];
+
+  bool used() const { return mark != 0xFFFFFFFF; }
+};
+
+struct Native_DriverInfo {
+  char name[32];
+  char version[64];
+  Native_AdapterInfo adapters[10];
+};
+static_assert(sizeof(Native_DriverInfo) == 1776);
+
+struct Native_PassThrough {
+  std::uint8_t lun[8];
+  std::uint8_t cdbLength;
+  std::uint8_t type;
+  le16 timeout;
+  std::uint8_t cdb[16];
+  std::uint8_t scsiStatus;
+  std::uint8_t unread1;
+  le16 commandStatus;
+  std::uint8_t unread2[12];
+  std::uint8_t sense[32];
+  le16 dataLength;
+  le64 dataAddress;
+};
+static_assert(sizeof(Native_PassThrough) == 86);
+
+/// A record of the driver as the host takes it.
+template <class T>
+host::Record native_record(T& record) {
+  return {{reinterpret_cast<std::uint8_t*>(&record), sizeof record}};
+}
+
+namespace Interface::SysMod::Discovery {
+
+/// Asks a driver for its adapters. Returns how many there are: 0 when the driver does not answer.
+unsigned EnumerateStorageAdaptersViaNativeDriver(const host::ManagementSignature& signature, Native_DriverInfo& info);
+
+}  // namespace Interface::SysMod::Discovery
+
+namespace Core::SysMod {
+
+/// Sends commands through a native driver, named "nqnka" or "npqi". One command of the process runs at a time.
+class NativeCommandHandler {
+ public:
+  /// The eight-byte address of a device behind the controller; the controller's own is all zero.
+  using LunAddress = std::array<std::uint8_t, 8>;
+
+  /// False when the command did not reach the device; then the low-level status tells why, as far as anything is known.
+  /// The device's own status stands in the request. At most 65535 bytes of data.
+  bool SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
+                           Interface::SysMod::Command::SCSIRequest& request);
+
+  /// Asks the driver to register newly attached disks.
+  bool SendRegNewDisk(int controller, std::string_view driver);
+
+  std::uint32_t lowLevelStatus() const { return lowLevelStatus_; }
+
+ private:
+  std::uint32_t lowLevelStatus_ = 0;
+};
+
+}  // namespace Core::SysMod

@@ -1,0 +1,30 @@
+// What a device answered to one command.
+#pragma once
+
+#include <utility>
+
+#include "base/bytes.hpp"
+
+/// A structure filled with the bytes that came. What a short reply lacks reads as zero, so a reader needs no test of
+/// its own before it looks at a member; the parts whose place the reply itself tells are read by part().
+template <MadeOfBytes T>
+class Reply {
+ public:
+  Reply() = default;
+  explicit Reply(std::vector<std::uint8_t> bytes) : fields_(record_at<T>(bytes)), bytes_(std::move(bytes)) {}
+
+  const T& operator*() const { return fields_; }
+  const T* operator->() const { return &fields_; }
+
+  /// All that was asked for, which can be more or less than the structure.
+  std::span<const std::uint8_t> bytes() const { return bytes_; }
+
+  template <MadeOfBytes Part>
+  Part part(std::size_t offset) const {
+    return record_at<Part>(bytes_, offset);
+  }
+
+ private:
+  T fields_{};
+  std::vector<std::uint8_t> bytes_;
+};

@@ -1,0 +1,120 @@
+// What a command hands to the transport, and what the transport fills in. A request borrows its buffers for one call.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "base/bytes.hpp"
+
+namespace Interface::SysMod::Command {
+
+/// Which way the data goes, seen from the host. 1 and 3 also occur; they carry no data.
+enum class EnTransferType : std::uint32_t { In = 0, Out = 2, InOut = 4, None = 5 };
+
+/// How a command ended. It succeeded on the wire only when lowLevelStatus is 0; the rest is the device's own word.
+struct Outcome {
+  std::int32_t lowLevelStatus = 0;
+  std::uint16_t commandStatus = 0;
+  std::uint8_t scsiStatus = 0;
+  /// A buffer on the way down; on the way back, the part of it that was filled.
+  std::span<std::uint8_t> sense;
+};
+
+struct SCSIRequest : Outcome {
+  EnTransferType transferType = EnTransferType::None;
+  std::uint32_t timeout = 0;  ///< seconds
+  std::span<const std::uint8_t> cdb;
+  std::span<std::uint8_t> data;
+};
+
+struct BMICRequest : Outcome {
+  EnTransferType transferType = EnTransferType::None;
+  std::uint32_t timeout = 0;  ///< seconds
+  std::uint8_t opcode = 0;
+  std::uint32_t index = 0;
+  std::uint16_t driveNumber = 0;
+  std::span<std::uint8_t> data;
+  std::uint32_t blockCount = 0;  ///< when not 0, the block carries it in place of the data's length
+
+  std::array<std::uint8_t, 10> cdb() const;
+};
+
+struct ATARequest : Outcome {
+  /// Previous: features 15:8, count 15:8, LBA 31:24, 39:32, 47:40. Current: features, count, LBA 7:0, 15:8, 23:16,
+  /// device, command.
+  using TaskFile = std::array<std::uint8_t, 8>;
+
+  EnTransferType transferType = EnTransferType::None;
+  std::uint32_t timeout = 0;  ///< seconds
+  TaskFile previous{};
+  TaskFile current{};
+  /// Error, count 15:8, 7:0, LBA 31:24, 7:0, 39:32, 15:8, 47:40, 23:16, device, status, and the response code of the
+  /// sense data that brought them.
+  std::array<std::uint8_t, 12> returned{};
+  std::span<std::uint8_t> data;
+};
+
+/// The admin command as the Linux pass-through lays it out.
+struct NVMEAdminCommand {
+  std::uint8_t opcode;
+  std::uint8_t flags;
+  le16 reserved;
+  le32 namespaceId;
+  le32 dword2;
+  le32 dword3;
+  le64 metadata;
+  le64 data;
+  le32 metadataLength;
+  le32 dataLength;
+  le32 dword10;
+  le32 dword11;
+  le32 dword12;
+  le32 dword13;
+  le32 dword14;
+  le32 dword15;
+  le32 timeoutMilliseconds;
+  le32 result;
+};
+static_assert(sizeof(NVMEAdminCommand) == 72);
+
+struct NVMERequest {
+  EnTransferType transferType = EnTransferType::None;
+  std::uint32_t timeout = 0;  ///< seconds
+  NVMEAdminCommand command{};
+  std::span<std::uint8_t> data;
+  std::int32_t lowLevelStatus = 0;
+  std::uint16_t commandStatus = 0;
+};
+
+struct SMPRequest {
+  std::uint8_t phy = 0;
+  std::uint8_t port = 0;
+  std::array<std::uint8_t, 8> sasAddress{};
+  std::uint8_t frameType = 0;
+  std::uint8_t function = 0;
+  std::array<std::uint8_t, 2> parameters{};
+  std::span<std::uint8_t> request;
+  std::array<std::uint8_t, 2> returned{};
+  std::span<std::uint8_t> response;
+  std::uint32_t status = 0;  ///< not 0: failed
+};
+
+struct LogicalIORequest {
+  EnTransferType transferType = EnTransferType::In;
+  std::uint64_t lba = 0;
+  std::span<std::uint8_t> data;
+  std::uint16_t blockSize = 0;  ///< bytes; 0 stands for 512
+  std::uint32_t status = 0;     ///< not 0: failed
+};
+
+struct CSMIRequest {
+  std::uint8_t pause = 0;  ///< 1 pauses background activity, 0 resumes it
+  std::array<std::uint8_t, 7> reserved{};
+};
+
+struct ControllerResetRequest {
+  std::uint8_t type = 0;
+};
+
+}  // namespace Interface::SysMod::Command

@@ -1,0 +1,21 @@
+// Sense data: how a SCSI device says why a command failed.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+struct SenseData {
+  std::uint8_t key = 0;
+  std::uint8_t asc = 0;
+  std::uint8_t ascq = 0;
+  std::array<std::uint8_t, 3> key_specific{};
+
+  /// Reads the fixed and the descriptor format. What did not come, or comes in another format, reads as zero.
+  static SenseData parse(std::span<const std::uint8_t> bytes);
+
+  /// The fixed format, as most devices send it.
+  std::array<std::uint8_t, 18> fixed() const;
+
+  bool operator==(const SenseData&) const = default;
+};

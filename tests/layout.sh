@@ -1,0 +1,55 @@
+#!/usr/bin/env bash
+# Checks what keeps the parts of the engine apart: which folder includes which, that only src/host reaches past the
+# process, and that the library shows nothing but its entry. Use: layout.sh includes|calls|exports BUILD_FOLDER
+set -eu
+cd "$(dirname "$0")/.."
+build=${2:-build}
+wrong=0
+complain() { echo "$1"; wrong=1; }
+
+# Each folder, in an order in which it may include those before it, except for the pairs below.
+folders="host base storage/common storage/core storage/system storage/command storage/schema storage/operations
+         storage/flash storage engine bridge"
+kept_apart="engine:storage"
+
+folder_of() {  # the longest folder of the list that the path lies in
+  local found=""
+  for folder in $folders; do
+    [[ $1 == "$folder"/* && ${#folder} -gt ${#found} ]] && found=$folder
+  done
+  echo "$found"
+}
+
+includes() {
+  while IFS=: read -r file _ line; do
+    local header=${line#*\"}
+    header=${header%%\"*}
+    from=$(folder_of "${file#src/}") to=$(folder_of "$header")
+    if [ -z "$from" ] || [ -z "$to" ]; then
+      complain "$file includes $header, which has no place in the layout."
+      continue
+    fi
+    before=${folders%%"$from"[[:space:]]*}
+    [[ $from == "$to" || " $(echo $before) " == *" $to "* ]] || complain "$file may not include $header."
+    [[ "${from%%/*}:${to%%/*}" != "$kept_apart" ]] || complain "$file may not include $header."
+  done < <(grep -rnE '^ *# *include "' src --include=*.hpp --include=*.cpp)
+}
+
+calls() {
+  local forbidden='ioctl|mmap|mmap64|munmap|dlopen|dlsym|fork|vfork|exec[lv]p?e?|execve|posix_spawnp?|popen|system'
+  forbidden+='|sleep|usleep|nanosleep|clock_nanosleep|mknod'
+  mapfile -t objects < "$build/engine_objects"
+  while read -r call; do
+    complain "Only src/host may call this: $call"
+  done < <(nm -uA "${objects[@]}" | grep -E " U ($forbidden)(@.*)?$" || true)
+}
+
+exports() {
+  for library in "$build/esxi_flash.so" "$build/simulated/esxi_flash.so"; do
+    found=$(nm -D --defined-only "$library" | awk '{print $NF}' | xargs)
+    [ "$found" = esxi_flash ] || complain "$library shows more than its entry, or not that: $found"
+  done
+}
+
+"$1"
+exit $wrong

@@ -1,0 +1,110 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "base/text.hpp"
+#include "simulator/scsi_device.hpp"
+#include "tests/support/controller.hpp"
+#include "tests/support/machine.hpp"
+
+namespace {
+
+using controller::lun;
+
+class HostFile : public testing::Test {
+ protected:
+  void write(std::string_view text) { std::ofstream(path_) << text; }
+  std::string read() const { return (std::ostringstream() << std::ifstream(path_).rdbuf()).str(); }
+  void TearDown() override { std::filesystem::remove(path_); }
+
+  const std::filesystem::path path_ =
+      std::filesystem::temp_directory_path() /
+      (std::string(testing::UnitTest::GetInstance()->current_test_info()->name()) + std::to_string(getpid()));
+};
+
+TEST_F(HostFile, KeepsWhatDevicesLearn) {
+  write("# my host\n\ncontroller model=\"Kestro Array 16i\"\nsas-drive firmware=SA01 serial=7\n");
+  {
+    const Machine machine(path_);
+    auto& drive = machine->device<simulator::ScsiDevice>("sas-drive");
+    const auto image = simulator::firmware_image("sas-drive", "SA02", 1024);
+    const std::array<std::uint8_t, 10> deferred = {0x3B, 0x0E, 0, 0, 0, 0, 0, 0x04, 0x00, 0};
+    EXPECT_TRUE(controller::send(deferred, image, lun(0)).good());
+    EXPECT_EQ(drive.firmware().pending(), "SA02");
+  }
+  EXPECT_EQ(read(),
+            "# my host\n\ncontroller model=\"Kestro Array 16i\"\nsas-drive firmware=SA01 serial=7 pending=SA02\n");
+
+  // The command that simulator/README.md gives for a reboot.
+  const std::string reboot = "sed -E -i 's/firmware=[^ ]+(.*) pending=([^ ]+)/firmware=\\2\\1/' " + path_.string();
+  ASSERT_EQ(std::system(reboot.c_str()), 0);
+  const Machine again(path_);
+  EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().running(), "SA02");
+  EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().pending(), "");
+}
+
+TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
+  const std::pair<std::string, std::string> lines[] = {
+      {"controler", "there is no kind of device called 'controler'"},
+      {"controller frimware=1", "a controller has no setting 'frimware'"},
+      {"controller firmware", "'firmware' is not a setting of the form name=value"},
+      {"controller pci=9005", "pci is not of the form"},
+      {"controller model=\"A", "a quotation mark is not closed"},
+      {"sas-drive", "a sas-drive needs a controller above it"},
+  };
+  for (const auto& [line, reason] : lines) {
+    write("# one\n" + line + "\n");
+    try {
+      const Machine machine(path_);
+      ADD_FAILURE() << line << " was taken";
+    } catch (const std::runtime_error& error) {
+      EXPECT_NE(std::string(error.what()).find("line 2: " + reason), std::string::npos) << error.what();
+    }
+  }
+}
+
+TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
+  const Machine machine{"controller", "sas-drive", "sata-drive model=XY100", "enclosure-processor"};
+
+  const std::array<std::uint8_t, 12> report = {0xC3, 0x02, 0, 0, 0, 0, 0, 0, 0, 80, 0, 0};
+  const Reply<be32> luns(controller::receive(report, 80).data);
+  EXPECT_EQ(*luns, 3 * 24u);
+  const std::uint8_t kinds[] = {2, 1, 6};  // SAS, SATA, enclosure processor
+  const std::string models[] = {"SAS900", "XY100", "CAGE8"};
+  for (std::uint8_t number = 0; number < 3; ++number) {
+    const std::size_t entry = 8 + 24u * number;
+    EXPECT_EQ(luns.part<be64>(entry), be64(number * 256u + 1));
+    EXPECT_EQ(luns.part<std::uint8_t>(entry + 16), kinds[number]);
+
+    // A drive's number stands in the highest byte of the index.
+    const auto block = controller::sense_block(0x15, 3072, std::uint32_t{number} << 24);
+    const Reply<payload::PHYSICAL_DRIVE_STATUS> status(controller::receive(block, 3072).data);
+    EXPECT_EQ(status->bDeviceType, kinds[number]);
+    EXPECT_NE(field_text(status->sDriveModel).find(models[number]), std::string::npos);
+
+    const std::array<std::uint8_t, 6> inquiry = {0x12, 0, 0, 0, 96, 0};
+    const auto answer = controller::receive(inquiry, 96, lun(number));
+    ASSERT_TRUE(answer.good());
+    EXPECT_EQ(std::string(answer.data.begin() + 16, answer.data.begin() + 32).substr(0, models[number].size()),
+              models[number]);
+  }
+
+  const std::array<std::uint8_t, 16> identify = {0x85, 0x09, 0x2E, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0xEC, 0};
+  const auto ata = controller::receive(identify, 512, lun(1));
+  EXPECT_EQ(ata.status, simulator::check_condition) << "the block asks for the registers, which come as sense data";
+  EXPECT_EQ(std::string(ata.data.begin() + 46, ata.data.begin() + 50), "BS10") << "words have their bytes exchanged";
+
+  const simulator::Passage last{"sata-drive", {identify.begin(), identify.end()}, 0, 512};
+  EXPECT_EQ(machine->traffic.log().back(), last);
+}
+
+TEST(SimulatedHost, LetsTimePassAtOnce) {
+  const Machine machine{};
+  const auto before = machine->now();
+  machine->sleep(std::chrono::minutes(10));
+  EXPECT_GE(machine->now() - before, std::chrono::minutes(10));
+}
+
+}  // namespace
