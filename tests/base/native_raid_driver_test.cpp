@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <thread>
+#include <future>
 
 #include "base/text.hpp"
 #include "tests/support/controller.hpp"
@@ -10,7 +10,7 @@ namespace {
 
 using simulator::Fault;
 
-TEST(NativeRaidDriver, CarriesACommandToTheControllerAndItsReplyBack) {
+TEST(NativeRaidDriver, CarriesCommandsAndNeverTakesAFaultForAReply) {
   const Machine machine{"controller firmware=5.10", "sas-drive", "sata-drive"};
 
   const auto result = controller::identify();
@@ -19,10 +19,6 @@ TEST(NativeRaidDriver, CarriesACommandToTheControllerAndItsReplyBack) {
   EXPECT_EQ(trimmed(field_text(identity->sProductID)), "Kestro Array 8i");
   EXPECT_EQ(trimmed(field_text(identity->sFWTag)), "5.10");
   EXPECT_EQ(identity->dwTotalStructureLength, 1024u);
-}
-
-TEST(NativeRaidDriver, NeverTakesAFaultForAReply) {
-  const Machine machine{"controller"};
 
   machine->traffic.disturb(Fault::refused, simulator::bmic(0x11));
   EXPECT_FALSE(controller::identify().sent);
@@ -41,19 +37,12 @@ TEST(NativeRaidDriver, NeverTakesAFaultForAReply) {
   EXPECT_EQ(Reply<payload::IDENTIFY_CONTROLLER>(cut_short.data)->dwTotalStructureLength, 0u);
 
   EXPECT_TRUE(controller::identify().good()) << "a fault befalls one command";
-}
 
-TEST(NativeRaidDriver, ComesBackFromADriverThatNeverAnswersWhenTheHostEnds) {
-  controller::Result hanging{.sent = true};
-  std::thread worker;
-  {
-    const Machine machine{"controller"};
-    machine->traffic.disturb(Fault::unanswered, simulator::bmic(0x11));
-    worker = std::thread([&] { hanging = controller::identify(); });
-    machine->traffic.wait_for_hang();
-  }
-  worker.join();
-  EXPECT_FALSE(hanging.sent);
+  machine->traffic.disturb(Fault::unanswered, simulator::bmic(0x11));
+  auto hanging = std::async(std::launch::async, controller::identify);
+  machine->traffic.wait_for_hang();
+  machine->end();
+  EXPECT_FALSE(hanging.get().sent);
   EXPECT_FALSE(controller::identify().sent) << "a host that has ended refuses every call";
 }
 
