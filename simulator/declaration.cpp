@@ -1,7 +1,6 @@
 #include "simulator/declaration.hpp"
 
 #include <algorithm>
-#include <charconv>
 #include <stdexcept>
 
 namespace simulator {
@@ -36,35 +35,25 @@ Declaration::Declaration(std::string_view line) : kind_(take_word(line)) {
   }
 }
 
-const Declaration::Setting* Declaration::find(std::string_view name) const {
-  const auto setting = std::ranges::find(settings_, name, &Setting::name);
-  if (setting == settings_.end()) return nullptr;
-  setting->known = true;
-  return &*setting;
-}
-
 std::string Declaration::get(std::string_view name, std::string_view fallback) const {
-  const Setting* setting = find(name);
-  return setting ? setting->value : std::string(fallback);
-}
-
-unsigned Declaration::number(std::string_view name, unsigned fallback) const {
-  const Setting* setting = find(name);
-  if (!setting) return fallback;
-  const std::string& text = setting->value;
-  unsigned number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc{} || end != text.data() + text.size())
-    throw std::invalid_argument(setting->name + " is not a number: '" + text + "'");
-  return number;
+  const std::lock_guard lock(mutex_);
+  const auto setting = std::ranges::find(settings_, name, &Setting::name);
+  if (setting == settings_.end()) return std::string(fallback);
+  setting->known = true;
+  return setting->value;
 }
 
 void Declaration::set(std::string_view name, std::string_view value) {
-  std::erase_if(settings_, [&](const Setting& setting) { return setting.name == name && value.empty(); });
-  if (const Setting* setting = find(name))
-    const_cast<Setting*>(setting)->value = value;
-  else if (!value.empty())
-    settings_.push_back({std::string(name), std::string(value), true});
+  {
+    const std::lock_guard lock(mutex_);
+    const auto setting = std::ranges::find(settings_, name, &Setting::name);
+    if (value.empty())
+      std::erase_if(settings_, [&](const Setting& candidate) { return candidate.name == name; });
+    else if (setting != settings_.end())
+      setting->value = value;
+    else
+      settings_.push_back({std::string(name), std::string(value), true});
+  }
   on_change();
 }
 
@@ -74,6 +63,7 @@ std::string Declaration::unknown() const {
 }
 
 std::string Declaration::line() const {
+  const std::lock_guard lock(mutex_);
   std::string line = kind_;
   for (const auto& [name, value, known] : settings_) {
     const bool quoted = value.empty() || value.find_first_of(blanks) != value.npos;

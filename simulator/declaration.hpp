@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -9,6 +10,7 @@
 
 namespace simulator {
 
+/// A test may look at a device while a command changes it.
 class Declaration {
  public:
   /// Reads `kind name=value name="a value"`. Throws std::invalid_argument when the line has another form.
@@ -18,7 +20,6 @@ class Declaration {
 
   /// The setting, or the fallback where the line doesn't give it.
   std::string get(std::string_view name, std::string_view fallback) const;
-  unsigned number(std::string_view name, unsigned fallback) const;
 
   /// What a device learns and keeps over a reboot. An empty value removes the setting.
   void set(std::string_view name, std::string_view value);
@@ -37,8 +38,8 @@ class Declaration {
     std::string value;
     mutable bool known = false;
   };
-  const Setting* find(std::string_view name) const;
 
+  mutable std::mutex mutex_;
   std::string kind_;
   std::vector<Setting> settings_;
 };

@@ -18,6 +18,7 @@ struct Command {
   std::span<const std::uint8_t> block;
   std::span<const std::uint8_t> sent;  ///< the data that came with it
   std::size_t wanted = 0;              ///< how many bytes the host takes back
+  std::uint32_t timeout = 0;           ///< seconds
 };
 
 constexpr std::uint8_t good = 0x00;

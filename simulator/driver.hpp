@@ -13,7 +13,14 @@ class Driver {
   virtual bool answers(const host::ManagementSignature&) const { return false; }
 
   /// Carries out a callback whose parameters have the declared sizes. Returns the management interface's status.
-  virtual int call(std::uint64_t callback, std::vector<host::Record>& parameters) = 0;
+  virtual int call(std::uint64_t callback, const std::vector<host::Record>& parameters) = 0;
 };
+
+/// The buffer whose address the record carries at the offset; empty where it carries none.
+inline host::Bytes buffer_at(const host::Record& record, std::size_t offset) {
+  for (const host::Attachment& attachment : record.attachments)
+    if (attachment.offset == offset) return attachment.buffer;
+  return {};
+}
 
 }  // namespace simulator

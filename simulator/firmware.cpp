@@ -39,6 +39,8 @@ Heading heading_of(const Bytes& image) {
 
 Bytes firmware_image(std::string_view kind, std::string_view version, std::size_t size) {
   if (size < heading_size) throw std::invalid_argument("an image has at least 128 bytes");
+  if (version.empty() || version.find(' ') != version.npos)
+    throw std::invalid_argument("a version is a word without blanks");
   Bytes image(size);
   // Every stretch differs from the next, so that a piece that is lost, doubled or misplaced shows in the checksum.
   for (std::size_t i = heading_size; i < size; ++i) image[i] = static_cast<std::uint8_t>('A' + (i / 64 + i) % 26);
@@ -61,9 +63,12 @@ bool activate_pending(Declaration& declaration) {
   return true;
 }
 
-Firmware::Firmware(Declaration& declaration, std::string_view version) : declaration_(declaration), version_(version) {
-  running();
-  pending();
+Firmware::Firmware(Declaration& declaration, std::string_view version, std::size_t width)
+    : declaration_(declaration), version_(version), width_(width) {
+  for (const std::string& declared : {running(), pending()})
+    if (declared.size() > width)
+      throw std::invalid_argument("the version '" + declared + "' is longer than the " + std::to_string(width) +
+                                  " characters that the device has for it");
 }
 
 bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece) {
@@ -75,7 +80,7 @@ bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece) 
 
 bool Firmware::whole() const {
   const Heading heading = heading_of(image_);
-  return heading.kind == declaration_.kind() && heading.size == image_.size() &&
+  return heading.kind == declaration_.kind() && heading.version.size() <= width_ && heading.size == image_.size() &&
          heading.checksum == checksum(std::span(image_).subspan(heading_size));
 }
 
@@ -85,7 +90,6 @@ bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece, 
 
 bool Firmware::install(Install when) {
   if (!whole()) return false;
-  declaration_.set("firmware", running());  // so that the version that runs stands before the one that waits
   declaration_.set("pending", heading_of(image_).version);
   return when == Install::at_reboot || activate();
 }

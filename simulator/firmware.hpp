@@ -17,7 +17,9 @@ bool activate_pending(Declaration& declaration);
 
 class Firmware {
  public:
-  Firmware(Declaration& declaration, std::string_view version);
+  /// The version that runs when the declaration gives none, and how many characters the device has for a version.
+  /// Throws std::invalid_argument when a declared one is longer.
+  Firmware(Declaration& declaration, std::string_view version, std::size_t width);
 
   std::string running() const { return declaration_.get("firmware", version_); }
   std::string pending() const { return declaration_.get("pending", ""); }
@@ -43,6 +45,7 @@ class Firmware {
  private:
   Declaration& declaration_;
   std::string version_;
+  std::size_t width_;
   Bytes image_;
 };
 

@@ -41,7 +41,7 @@ KestroArray::KestroArray(Declaration& declaration)
     : Device(declaration),
       model_(declaration.get("model", "Kestro Array 8i")),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
-      firmware_(declaration, "5.00") {}
+      firmware_(declaration, "5.00", 32) {}
 
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {
   if (std::ranges::all_of(lun, [](std::uint8_t byte) { return byte == 0; })) return this;

@@ -8,7 +8,8 @@ namespace {
 
 constexpr int unknown_callback = 1;
 constexpr std::uint32_t no_such_device = 0x0BAD0001;
-constexpr std::uint32_t not_sent = 0x0BAD0002;
+constexpr std::uint32_t wrong_packet = 0x0BAD0002;
+constexpr std::uint32_t not_sent = 0x0BAD0003;
 
 /// Fills a parameter. The host has checked that it has the record's size.
 template <MadeOfBytes T>
@@ -25,11 +26,11 @@ void NativeRaidDriver::attach(KestroArray& controller) {
 }
 
 bool NativeRaidDriver::answers(const host::ManagementSignature& signature) const {
-  return !controllers_.empty() && signature.name == qnkaMgmtApiSig.name && signature.vendor == qnkaMgmtApiSig.vendor &&
-         signature.version == qnkaMgmtApiSig.version;
+  return !controllers_.empty() && signature.name == "nqnka.api" && signature.vendor == qnkaMgmtApiSig.vendor &&
+         signature.version == 0x01000000;
 }
 
-int NativeRaidDriver::call(std::uint64_t callback, std::vector<host::Record>& parameters) {
+int NativeRaidDriver::call(std::uint64_t callback, const std::vector<host::Record>& parameters) {
   switch (static_cast<NativeCallback>(callback)) {
     case NativeCallback::driver_info:
       write(parameters[0], info());
@@ -37,14 +38,15 @@ int NativeRaidDriver::call(std::uint64_t callback, std::vector<host::Record>& pa
       return 0;
     case NativeCallback::pass_through: {
       auto packet = record_at<Native_PassThrough>(parameters[1].bytes);
-      const auto& attachments = parameters[1].attachments;
-      const host::Bytes data = attachments.empty() ? host::Bytes{} : attachments[0].buffer;
+      const host::Bytes data = buffer_at(parameters[1], 78);
       const le32 result = pass_through(record_at<le32>(parameters[0].bytes), packet, data);
       write(parameters[1], packet);
       write(parameters[2], result);
       return 0;
     }
-    case NativeCallback::register_new_disks: write(parameters[1], le32{}); return 0;
+    case NativeCallback::register_new_disks:
+      write(parameters[1], le32{record_at<le32>(parameters[0].bytes) < controllers_.size() ? 0 : no_such_device});
+      return 0;
   }
   return unknown_callback;
 }
@@ -70,13 +72,16 @@ Native_DriverInfo NativeRaidDriver::info() const {
 
 std::uint32_t NativeRaidDriver::pass_through(std::uint32_t controller, Native_PassThrough& packet, host::Bytes data) {
   Device* const device = controller < controllers_.size() ? controllers_[controller]->at(packet.lun) : nullptr;
-  if (!device || packet.cdbLength < 6 || packet.cdbLength > sizeof packet.cdb || packet.dataLength != data.size())
-    return no_such_device;
+  if (!device) return no_such_device;
+  const bool simple_queue = (packet.type >> 3 & 7) == 4;
+  if (packet.cdbLength < 6 || packet.cdbLength > sizeof packet.cdb || packet.dataLength != data.size() || !simple_queue)
+    return wrong_packet;
 
   const unsigned direction = packet.type >> 6;  // 1 to the device, 2 from it, 3 both
   const std::optional<Answer> answer = traffic_.pass(*device, {.block = std::span(packet.cdb).first(packet.cdbLength),
                                                                .sent = direction & 1 ? data : host::Bytes{},
-                                                               .wanted = direction & 2 ? data.size() : 0});
+                                                               .wanted = direction & 2 ? data.size() : 0,
+                                                               .timeout = packet.timeout});
   if (!answer) return not_sent;
 
   if (direction & 2) std::copy_n(answer->data.begin(), std::min(answer->data.size(), data.size()), data.begin());

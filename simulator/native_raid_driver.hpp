@@ -16,7 +16,7 @@ class NativeRaidDriver : public Driver {
   void attach(KestroArray& controller);
 
   bool answers(const host::ManagementSignature& signature) const override;
-  int call(std::uint64_t callback, std::vector<host::Record>& parameters) override;
+  int call(std::uint64_t callback, const std::vector<host::Record>& parameters) override;
 
  private:
   Native_DriverInfo info() const;

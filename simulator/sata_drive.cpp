@@ -5,8 +5,12 @@
 namespace simulator {
 namespace {
 
-constexpr ScsiIdentity healthy{
-    .peripheral_type = 0x00, .device_type = 1, .vendor = "ATA", .model = "SATA400", .firmware = "SB01"};
+constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
+                               .device_type = 1,
+                               .vendor = "ATA",
+                               .model = "SATA400",
+                               .firmware = "SB01",
+                               .firmware_width = 8};
 
 constexpr std::size_t block_size = 512;
 

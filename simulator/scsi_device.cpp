@@ -38,7 +38,7 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       identity_(identity),
       model_(declaration.get("model", identity.model)),
       serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))),
-      firmware_(declaration, identity.firmware) {}
+      firmware_(declaration, identity.firmware, identity.firmware_width) {}
 
 Answer ScsiDevice::execute(const Command& command) {
   switch (command.block[0]) {
@@ -61,7 +61,8 @@ Answer ScsiDevice::inquiry(const Command& command) const {
   InquiryData data{.type = identity_.peripheral_type, .version = 6, .format = 2, .additional_length = 91};
   put(data.vendor, identity_.vendor);
   put(data.product, model_);
-  put(data.revision, firmware_.running());
+  const std::string version = firmware_.running();  // of a longer one, SCSI shows the end
+  put(data.revision, version.size() > 4 ? version.substr(version.size() - 4) : version);
   return {bytes_of(data)};
 }
 

@@ -12,6 +12,7 @@ struct ScsiIdentity {
   std::string_view vendor;
   std::string_view model;
   std::string_view firmware;
+  std::size_t firmware_width = 4;  ///< how many characters a version can have
 };
 
 class ScsiDevice : public Device {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <fstream>
+#include <mutex>
 #include <stdexcept>
 
 #include "simulator/devices.hpp"
@@ -28,18 +29,17 @@ constexpr Kind behind_a_controller[] = {
 class Session : public host::ManagementSession {
  public:
   Session(const Traffic& traffic, Driver& driver, const host::ManagementSignature& signature)
-      : traffic_(traffic), driver_(driver), signature_(signature) {}
+      : traffic_(traffic), driver_(driver), callbacks_(signature.callbacks) {}
 
   int begin() override { return traffic_.ended() ? host_ended : 0; }
 
   int invoke(std::uint64_t id, std::vector<host::Record> parameters) override {
     if (traffic_.ended()) return host_ended;
-    const auto callback = std::ranges::find(signature_.callbacks, id, &host::Callback::id);
-    const auto size_as_declared = [](const host::Record& record, const host::CallbackParameter& parameter) {
-      return record.bytes.size() == parameter.size;
+    const auto callback = std::ranges::find(callbacks_, id, &host::Callback::id);
+    const auto as_declared = [](const host::Record& record, const host::CallbackParameter& parameter) {
+      return record.bytes.size() == parameter.size && record.sound();
     };
-    if (callback == signature_.callbacks.end() ||
-        !std::ranges::equal(parameters, callback->parameters, size_as_declared))
+    if (callback == callbacks_.end() || !std::ranges::equal(parameters, callback->parameters, as_declared))
       return wrong_call;
     return driver_.call(id, parameters);
   }
@@ -47,7 +47,7 @@ class Session : public host::ManagementSession {
  private:
   const Traffic& traffic_;
   Driver& driver_;
-  host::ManagementSignature signature_;
+  std::span<const host::Callback> callbacks_;
 };
 
 }  // namespace
@@ -81,7 +81,7 @@ void SimulatedHost::add(const std::string& line) {
   entry.device = make(declaration);
   entry.device->name = declaration.kind() + (same_kind == 1 ? "" : "-" + std::to_string(same_kind));
   if (const std::string name = declaration.unknown(); !name.empty())
-    throw std::invalid_argument("a " + declaration.kind() + " has no setting '" + name + "'");
+    throw std::invalid_argument("'" + declaration.kind() + "' has no setting '" + name + "'");
   declaration.on_change = [this] { save(); };
 }
 
@@ -95,7 +95,7 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
-  if (!controller_) throw std::invalid_argument("a " + declaration.kind() + " needs a controller above it");
+  if (!controller_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
   controller_->attach(*device);
   return device;
@@ -110,6 +110,8 @@ Device& SimulatedHost::find(std::string_view name) {
 /// Writes a new file and puts it in the old one's place, so that no reader meets half a file.
 void SimulatedHost::save() const {
   if (file_.empty()) return;
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
   const std::filesystem::path fresh = file_.string() + ".new";
   std::ofstream stream(fresh);
   for (const Entry& entry : entries_) stream << (entry.declaration ? entry.declaration->line() : entry.line) << '\n';

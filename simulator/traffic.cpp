@@ -1,6 +1,7 @@
 #include "simulator/traffic.hpp"
 
 #include <algorithm>
+#include <ostream>
 #include <random>
 
 namespace simulator {
@@ -18,6 +19,13 @@ void distort(Answer& answer, std::size_t wanted) {
 }
 
 }  // namespace
+
+std::ostream& operator<<(std::ostream& stream, const Passage& passage) {
+  stream << passage.device << ":" << std::hex;
+  for (const unsigned byte : passage.block) stream << (byte < 16 ? " 0" : " ") << byte;
+  return stream << std::dec << ", " << passage.sent << " bytes sent, " << passage.wanted << " wanted, "
+                << passage.timeout << " s";
+}
 
 Match bmic(std::uint8_t opcode) {
   return [=](const Passage& passage) { return is_bmic(passage.block) && passage.block[6] == opcode; };
@@ -53,7 +61,7 @@ std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
   std::unique_lock lock(mutex_);
   if (ended_) return std::nullopt;
   const Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
-                                             command.sent.size(), command.wanted);
+                                             command.sent.size(), command.wanted, command.timeout);
   const std::optional<Fault> fault = fault_for(passage);
   if (fault == Fault::refused) return std::nullopt;
   if (fault == Fault::timed_out) return Answer{.command_status = timeout};

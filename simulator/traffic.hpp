@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <iosfwd>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -28,8 +29,10 @@ struct Passage {
   Bytes block;
   std::size_t sent = 0;
   std::size_t wanted = 0;
+  std::uint32_t timeout = 0;
 
   bool operator==(const Passage&) const = default;
+  friend std::ostream& operator<<(std::ostream& stream, const Passage& passage);
 };
 
 using Match = std::function<bool(const Passage&)>;

@@ -22,8 +22,7 @@ folder_of() {  # the longest folder of the list that the path lies in
 
 includes() {
   while IFS=: read -r file _ line; do
-    local header=${line#*\"}
-    header=${header%%\"*}
+    header=$(sed -E 's/.*["<](.*)[">].*/\1/' <<< "$line")
     from=$(folder_of "${file#src/}") to=$(folder_of "$header")
     if [ -z "$from" ] || [ -z "$to" ]; then
       complain "$file includes $header, which has no place in the layout."
@@ -32,7 +31,7 @@ includes() {
     before=${folders%%"$from"[[:space:]]*}
     [[ $from == "$to" || " $(echo $before) " == *" $to "* ]] || complain "$file may not include $header."
     [[ "${from%%/*}:${to%%/*}" != "$kept_apart" ]] || complain "$file may not include $header."
-  done < <(grep -rnE '^ *# *include "' src --include=*.hpp --include=*.cpp)
+  done < <(grep -rnE '^ *# *include ("|<(host|base|storage|engine|bridge|simulator|tests)\/)' src --include=*.hpp --include=*.cpp)
 }
 
 calls() {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
@@ -18,6 +19,7 @@ class Number {
  public:
   constexpr Number() = default;
   constexpr Number(Value value) {
+    assert(Width == sizeof(Value) || value >> (8 * Width % (8 * sizeof(Value))) == 0);
     for (std::size_t i = 0; i < Width; ++i) bytes_[place(i)] = static_cast<std::uint8_t>(value >> (8 * i));
   }
 

@@ -2,26 +2,27 @@
 
 #include <algorithm>
 #include <mutex>
-#include <utility>
+
+#include "base/driver_record.hpp"
 
 namespace {
 
 using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 
-const host::ManagementSignature& signature(const char* name) {
-  using enum host::Direction;
-  // Never destroyed: a thread that hangs in a driver may outlive the run.
-  return *new const host::ManagementSignature{
-      .version = 0x01000000,
-      .name = name,
-      .vendor = NATIVE_DRIVER_VENDOR,
-      .callbacks = {{16, {{sizeof(Native_DriverInfo), output}, {4, output}}},
-                    {17, {{4, input}, {12, output}, {4, output}}},
-                    {18, {{4, input}, {sizeof(Native_PassThrough), both}, {4, output}}},
-                    {19, {{4, input}, {4, output}}},
-                    {20, {{4, input}, {4, both}, {4, both}, {4, output}}}}};
-}
+using enum host::Direction;
+constexpr host::CallbackParameter info_parameters[] = {{sizeof(Native_DriverInfo), output}, {4, output}};
+constexpr host::CallbackParameter parameters_17[] = {{4, input}, {12, output}, {4, output}};
+constexpr host::CallbackParameter pass_through_parameters[] = {
+    {4, input}, {sizeof(Native_PassThrough), both}, {4, output}};
+constexpr host::CallbackParameter new_disk_parameters[] = {{4, input}, {4, output}};
+constexpr host::CallbackParameter parameters_20[] = {{4, input}, {4, both}, {4, both}, {4, output}};
+constexpr host::Callback callbacks[] = {{16, info_parameters},
+                                        {17, parameters_17},
+                                        {18, pass_through_parameters},
+                                        {19, new_disk_parameters},
+                                        {20, parameters_20}};
+constexpr std::uint32_t version = 0x01000000;
 
 std::mutex one_command_at_a_time;
 
@@ -44,14 +45,14 @@ std::uint8_t type_byte(EnTransferType type) {
 
 }  // namespace
 
-const host::ManagementSignature& qnkaMgmtApiSig = signature("nqnka.api");
-const host::ManagementSignature& pqiMgmtApiSig = signature("smartpqi.api");
+constexpr host::ManagementSignature qnkaMgmtApiSig{version, "nqnka.api", NATIVE_DRIVER_VENDOR, callbacks};
+constexpr host::ManagementSignature pqiMgmtApiSig{version, "smartpqi.api", NATIVE_DRIVER_VENDOR, callbacks};
 
 unsigned Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(
     const host::ManagementSignature& signature, Native_DriverInfo& info) {
   const auto [session, error] = host::machine().open_session(signature);
   le32 unread;
-  if (!session || invoke(*session, NativeCallback::driver_info, {native_record(info), native_record(unread)}) != 0)
+  if (!session || invoke(*session, NativeCallback::driver_info, {driver_record(info), driver_record(unread)}) != 0)
     return 0;
   return static_cast<unsigned>(
       std::count_if(std::begin(info.adapters), std::end(info.adapters), [](auto& adapter) { return adapter.used(); }));
@@ -61,11 +62,10 @@ namespace Core::SysMod {
 
 bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
                                                SCSIRequest& request) {
-  constexpr std::uint32_t too_long = 0x0BAD0006;
-  const std::span<std::uint8_t> sense = std::exchange(request.sense, {});
-  lowLevelStatus_ = 0;
+  constexpr std::int32_t too_long = 0x0BAD0006;
+  request.clear();
   if (request.data.size() > 0xFFFF) {
-    lowLevelStatus_ = too_long;
+    request.lowLevelStatus = too_long;
     return false;
   }
 
@@ -76,7 +76,7 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
   packet.type = type_byte(request.transferType);
   packet.timeout = static_cast<std::uint16_t>(std::min<std::uint32_t>(request.timeout, 0xFFFF));
   packet.dataLength = static_cast<std::uint16_t>(request.data.size());
-  host::Record packet_record = native_record(packet);
+  host::Record packet_record = driver_record(packet);
   if (!request.data.empty()) packet_record.attachments = {{offsetof(Native_PassThrough, dataAddress), request.data}};
 
   const std::lock_guard lock(one_command_at_a_time);
@@ -85,14 +85,14 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
   le32 number = controller;
   le32 result;
   const int error = invoke(*session, NativeCallback::pass_through,
-                           {native_record(number), std::move(packet_record), native_record(result)});
-  lowLevelStatus_ = error != 0 ? static_cast<std::uint32_t>(error) : result.value();
-  if (lowLevelStatus_ != 0) return false;
+                           {driver_record(number), std::move(packet_record), driver_record(result)});
+  request.lowLevelStatus = error != 0 ? error : static_cast<std::int32_t>(result.value());
+  if (request.lowLevelStatus != 0) return false;
 
   request.scsiStatus = packet.scsiStatus;
   request.commandStatus = packet.commandStatus;
-  request.sense = sense.first(std::min(sense.size(), sizeof packet.sense));
-  std::copy_n(packet.sense, request.sense.size(), request.sense.begin());
+  request.senseLength = static_cast<std::uint32_t>(std::min(request.sense.size(), sizeof packet.sense));
+  std::copy_n(packet.sense, request.senseLength, request.sense.begin());
   return true;
 }
 
@@ -102,7 +102,7 @@ bool NativeCommandHandler::SendRegNewDisk(int controller, std::string_view drive
   if (!session) return false;
   le32 number = static_cast<std::uint32_t>(controller);
   le32 result;
-  return invoke(*session, NativeCallback::register_new_disks, {native_record(number), native_record(result)}) == 0 &&
+  return invoke(*session, NativeCallback::register_new_disks, {driver_record(number), driver_record(result)}) == 0 &&
          result == 0;
 }
 

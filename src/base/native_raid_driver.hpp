@@ -2,6 +2,7 @@
 // they exchange with a program, and the two things a program asks of them.
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 #include "base/bytes.hpp"
@@ -9,8 +10,8 @@
 #include "host/host.hpp"
 
 /// The native KestroArray driver and the native PQI driver. They answer alike.
-extern const host::ManagementSignature& qnkaMgmtApiSig;
-extern const host::ManagementSignature& pqiMgmtApiSig;
+extern const host::ManagementSignature qnkaMgmtApiSig;
+extern const host::ManagementSignature pqiMgmtApiSig;
 
 enum class NativeCallback : std::uint64_t { driver_info = 16, pass_through = 18, register_new_disks = 19 };
 
@@ -34,7 +35,9 @@ struct Native_DriverInfo {
   char version[64];
   Native_AdapterInfo adapters[10];
 };
-static_assert(sizeof(Native_DriverInfo) == 1776);
+static_assert(sizeof(Native_DriverInfo) == 1776 && offsetof(Native_DriverInfo, adapters) == 96);
+static_assert(offsetof(Native_AdapterInfo, bus) == 108 && offsetof(Native_AdapterInfo, vendorId) == 112 &&
+              offsetof(Native_AdapterInfo, subsystemVendorId) == 116);
 
 struct Native_PassThrough {
   std::uint8_t lun[8];
@@ -50,13 +53,10 @@ struct Native_PassThrough {
   le16 dataLength;
   le64 dataAddress;
 };
-static_assert(sizeof(Native_PassThrough) == 86);
-
-/// A record of the driver as the host takes it.
-template <class T>
-host::Record native_record(T& record) {
-  return {{reinterpret_cast<std::uint8_t*>(&record), sizeof record}};
-}
+static_assert(sizeof(Native_PassThrough) == 86 && offsetof(Native_PassThrough, timeout) == 10 &&
+              offsetof(Native_PassThrough, cdb) == 12 && offsetof(Native_PassThrough, scsiStatus) == 28 &&
+              offsetof(Native_PassThrough, commandStatus) == 30 && offsetof(Native_PassThrough, sense) == 44 &&
+              offsetof(Native_PassThrough, dataLength) == 76 && offsetof(Native_PassThrough, dataAddress) == 78);
 
 namespace Interface::SysMod::Discovery {
 
@@ -73,18 +73,13 @@ class NativeCommandHandler {
   /// The eight-byte address of a device behind the controller; the controller's own is all zero.
   using LunAddress = std::array<std::uint8_t, 8>;
 
-  /// False when the command did not reach the device; then the low-level status tells why, as far as anything is known.
-  /// The device's own status stands in the request. At most 65535 bytes of data.
-  bool SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
-                           Interface::SysMod::Command::SCSIRequest& request);
+  /// Whether the command reached the device. What became of it stands in the request; so does why it wasn't sent, as
+  /// far as that is known. At most 65535 bytes of data.
+  static bool SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
+                                  Interface::SysMod::Command::SCSIRequest& request);
 
   /// Asks the driver to register newly attached disks.
-  bool SendRegNewDisk(int controller, std::string_view driver);
-
-  std::uint32_t lowLevelStatus() const { return lowLevelStatus_; }
-
- private:
-  std::uint32_t lowLevelStatus_ = 0;
+  static bool SendRegNewDisk(int controller, std::string_view driver);
 };
 
 }  // namespace Core::SysMod

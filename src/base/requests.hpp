@@ -12,13 +12,28 @@ namespace Interface::SysMod::Command {
 /// Which way the data goes, seen from the host. 1 and 3 also occur; they carry no data.
 enum class EnTransferType : std::uint32_t { In = 0, Out = 2, InOut = 4, None = 5 };
 
-/// How a command ended. It succeeded on the wire only when lowLevelStatus is 0; the rest is the device's own word.
+/// How a command ended, as far as it reached a device. One that didn't may carry no status at all: that it was sent is
+/// said by the call that sent it.
 struct Outcome {
-  std::int32_t lowLevelStatus = 0;
-  std::uint16_t commandStatus = 0;
-  std::uint8_t scsiStatus = 0;
-  /// A buffer on the way down; on the way back, the part of it that was filled.
-  std::span<std::uint8_t> sense;
+  std::int32_t lowLevelStatus = 0;  ///< why the command didn't reach the device
+  std::uint16_t commandStatus = 0;  ///< the driver's word
+  std::uint8_t scsiStatus = 0;      ///< the device's word
+  std::span<std::uint8_t> sense;    ///< the caller's buffer
+  std::uint32_t senseLength = 0;    ///< how much of it was filled
+
+  /// Forgets the last run.
+  void clear() {
+    lowLevelStatus = 0;
+    commandStatus = 0;
+    scsiStatus = 0;
+    senseLength = 0;
+  }
+
+  /// Whether the device carried out the command. It may have brought fewer (2) or more (3) bytes than asked for.
+  bool good() const {
+    const bool driver_content = commandStatus == 0 || commandStatus == 2 || commandStatus == 3;
+    return lowLevelStatus == 0 && scsiStatus == 0 && driver_content;
+  }
 };
 
 struct SCSIRequest : Outcome {
@@ -37,6 +52,7 @@ struct BMICRequest : Outcome {
   std::span<std::uint8_t> data;
   std::uint32_t blockCount = 0;  ///< when not 0, the block carries it in place of the data's length
 
+  /// The command block. Its length has 16 bits: whoever sends the request refuses more data than that.
   std::array<std::uint8_t, 10> cdb() const;
 };
 

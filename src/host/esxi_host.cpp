@@ -1,6 +1,7 @@
 #include "host/esxi_host.hpp"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
@@ -31,7 +32,7 @@ class File {
     descriptor_ = -1;
   }
 
-  /// Appends what there is to read, up to `limit` bytes in all. False when reading failed.
+  /// Appends what there is to read, up to `limit` bytes in all. False when it did not come to the end or the limit.
   bool read_into(std::string& text, std::size_t limit) {
     while (text.size() < limit) {
       char part[4096];
@@ -55,9 +56,8 @@ class Node : public DeviceNode {
   bool open() const { return file_.descriptor() >= 0; }
 
   int control(unsigned long request, Record record) override {
-    void* const address = address_of(record);
-    if (!address && !record.attachments.empty()) return EINVAL;
-    return ::ioctl(file_.descriptor(), request, address) < 0 ? errno : 0;
+    if (!record.sound()) return EINVAL;
+    return ::ioctl(file_.descriptor(), request, address_of(record)) < 0 ? errno : 0;
   }
 
  private:
@@ -99,6 +99,7 @@ ChildResult EsxiHost::run(const std::vector<std::string>& words) {
   int ends[2];
   if (words.empty() || ::pipe2(ends, O_CLOEXEC) != 0) return {not_started, ""};
   File output(ends[0]), input(ends[1]);
+  ::fcntl(output.descriptor(), F_SETFL, O_NONBLOCK);
 
   std::vector<char*> arguments;
   for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
@@ -119,12 +120,18 @@ ChildResult EsxiHost::run(const std::vector<std::string>& words) {
   if (error) return {not_started, ""};
 
   input.close();
-  ChildResult result{not_started, ""};
-  output.read_into(result.output, std::string::npos);
+  ChildResult result{-1, ""};
   int status = 0;
-  while (::waitpid(child, &status, 0) < 0)
-    if (errno != EINTR) return result;
-  result.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  pid_t ended = 0;
+  for (bool open = true; ended == 0;) {
+    pollfd more{output.descriptor(), POLLIN, 0};
+    if (open) ::poll(&more, 1, 100);
+    do ended = ::waitpid(child, &status, open ? WNOHANG : 0);
+    while (ended < 0 && errno == EINTR);
+    // After the wait, so that what the child wrote before it ended is there.
+    if (open) open = !output.read_into(result.output, std::string::npos);
+  }
+  if (ended == child) result.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
   return result;
 }
 

@@ -31,6 +31,15 @@ struct Attachment {
 struct Record {
   Bytes bytes;
   std::vector<Attachment> attachments = {};
+
+  /// Whether every address lies within the record. A host refuses a record of which that isn't true.
+  bool sound() const {
+    for (const Attachment& attachment : attachments)
+      if (bytes.size() < address_size || attachment.offset > bytes.size() - address_size) return false;
+    return true;
+  }
+
+  static constexpr std::size_t address_size = 8;
 };
 
 class DeviceNode {
@@ -50,7 +59,7 @@ struct CallbackParameter {
 
 struct Callback {
   std::uint64_t id;
-  std::vector<CallbackParameter> parameters;
+  std::span<const CallbackParameter> parameters;
   std::uint32_t location = 1;  ///< 1: the driver answers; 2: the driver calls
   bool synchronous = true;
 };
@@ -58,9 +67,9 @@ struct Callback {
 /// What a native driver is asked for by: it answers only when name, vendor and version are its own.
 struct ManagementSignature {
   std::uint32_t version;
-  std::string name;  ///< at most 31 characters, as the vendor
-  std::string vendor;
-  std::vector<Callback> callbacks;
+  std::string_view name;  ///< at most 31 characters, as the vendor
+  std::string_view vendor;
+  std::span<const Callback> callbacks;  ///< must outlive the session
 };
 
 /// A connection to a native driver. It is closed when destroyed.
@@ -86,7 +95,7 @@ struct Opened {
 enum class Access { read, read_write };
 
 struct ChildResult {
-  int status;          ///< the exit status; 128 + the signal when one ended it; 127 when it could not be started
+  int status;          ///< the exit status; 128 + the signal when one ended it; 127: not started; -1: can't be told
   std::string output;  ///< what it wrote to its standard output and error output
 };
 
@@ -110,9 +119,11 @@ class Host {
   virtual std::vector<std::string> list_entries(const std::string& path) = 0;
 
   /// Runs a program to its end. No shell reads the words. The child has a process group of its own, so that a Ctrl-C
-  /// at the terminal does not reach it in the middle of its work.
+  /// at the terminal does not reach it in the middle of its work. A process that the program leaves behind is not
+  /// waited for.
   virtual ChildResult run(const std::vector<std::string>& words) = 0;
 
+  /// The date. It can jump, so it's no clock to measure a wait by.
   virtual std::chrono::system_clock::time_point now() = 0;
 
   /// Waits for a device.

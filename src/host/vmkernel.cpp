@@ -47,7 +47,7 @@ Call* find(void* library, const char* name) {
 }
 
 template <std::size_t Size>
-void put(char (&field)[Size], const std::string& text) {
+void put(char (&field)[Size], std::string_view text) {
   text.copy(field, Size - 1);
 }
 
@@ -77,18 +77,20 @@ class Session : public ManagementSession {
   }
 
   int open(InitCall* init) {
-    if (!init || !begin_ || !invoke_ || !destroy_) return no_management;
+    if (!init || !invoke_ || !destroy_) return no_management;
     const int status = init(&signature_, 0, &handle_);
     return status == 0 && !handle_ ? no_management : status;
   }
 
-  int begin() override { return begin_(handle_); }
+  int begin() override { return begin_ ? begin_(handle_) : no_management; }
 
   int invoke(std::uint64_t callback, std::vector<Record> parameters) override {
     std::array<void*, 4> address{};
     if (parameters.size() > address.size()) return no_management;
-    for (std::size_t i = 0; i < parameters.size(); ++i)
-      if (!(address[i] = address_of(parameters[i]))) return no_management;
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+      if (!parameters[i].sound()) return no_management;
+      address[i] = address_of(parameters[i]);
+    }
     return invoke_(handle_, 0, callback, static_cast<std::uint32_t>(parameters.size()), address[0], address[1],
                    address[2], address[3]);
   }
@@ -107,8 +109,7 @@ class Session : public ManagementSession {
 void* address_of(const Record& record) {
   for (const Attachment& attachment : record.attachments) {
     const std::uint64_t address = reinterpret_cast<std::uintptr_t>(attachment.buffer.data());
-    if (record.bytes.size() < sizeof address || attachment.offset > record.bytes.size() - sizeof address)
-      return nullptr;
+    static_assert(sizeof address == Record::address_size);
     std::memcpy(&record.bytes[attachment.offset], &address, sizeof address);
   }
   return record.bytes.data();

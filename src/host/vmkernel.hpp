@@ -21,8 +21,7 @@ class Vmkernel {
   void* user_;
 };
 
-/// Writes the addresses of the attached buffers into the record. Returns the record's own address, or null when an
-/// address would not lie within the record.
+/// Writes the addresses of the attached buffers into a sound record, and returns the record's own.
 void* address_of(const Record& record);
 
 }  // namespace host

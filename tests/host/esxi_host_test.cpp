@@ -64,6 +64,12 @@ TEST(EsxiHost, RunsChildrenInAGroupOfTheirOwn) {
   EXPECT_EQ(esxi.run({"sh", "-c", "kill -9 $$"}).status, 128 + 9);
   EXPECT_EQ(esxi.run({"./no-such-program"}).status, 127);
 
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(esxi.run({"sh", "-c", "sleep 9 & echo done"}).output, "done\n");
+  EXPECT_EQ(esxi.run({"sh", "-c", "exec >&- 2>&-; sleep 0.2; exit 4"}).status, 4);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "it waits for what a child left behind";
+
   const std::string own_group = "[ $(cut -d' ' -f5 /proc/$$/stat) = $$ ]";
   EXPECT_EQ(esxi.run({"sh", "-c", own_group}).status, 0);
 }

@@ -29,7 +29,7 @@ TEST(SimulatedController, RunsNewFirmwareAfterAReboot) {
   const auto& firmware = machine->device<simulator::KestroArray>("controller").firmware();
   const auto image = firmware_image("controller", "5.20", 2 * segment + 1000);
 
-  EXPECT_TRUE(flash_controller(image).good());
+  EXPECT_TRUE(flash_controller(image).good);
   EXPECT_EQ(firmware.image(), image);
   EXPECT_EQ(firmware.running(), "5.00");
   EXPECT_EQ(firmware.pending(), "5.20");
@@ -44,10 +44,10 @@ TEST(SimulatedController, RefusesAnImageThatIsNotWholeOrNotItsOwn) {
   auto damaged = image;
   damaged[segment] ^= 1;
 
-  EXPECT_FALSE(flash_controller(image, 2).good());
-  EXPECT_FALSE(flash_controller(image, 3).good());
-  EXPECT_FALSE(flash_controller(damaged).good());
-  EXPECT_FALSE(flash_controller(firmware_image("sas-drive", "5.20", segment)).good());
+  EXPECT_FALSE(flash_controller(image, 2).good);
+  EXPECT_FALSE(flash_controller(image, 3).good);
+  EXPECT_FALSE(flash_controller(damaged).good);
+  EXPECT_FALSE(flash_controller(firmware_image("sas-drive", "5.20", segment)).good);
   machine->reboot();
   EXPECT_EQ(machine->device<simulator::KestroArray>("controller").firmware().running(), "5.00");
 }
@@ -90,13 +90,13 @@ TEST(SimulatedDrive, TakesFirmwareInEachOfItsWays) {
       return way.ata ? controller::send(download_microcode(mode, offset, length), piece, lun(0))
                      : controller::send(write_buffer(mode, offset, length), piece, lun(0));
     };
-    EXPECT_FALSE(send(way.mode, 2048, 1024).good()) << "the first piece is missing";
-    EXPECT_TRUE(send(way.mode, 0, 2048).good());
+    EXPECT_FALSE(send(way.mode, 2048, 1024).good) << "the first piece is missing";
+    EXPECT_TRUE(send(way.mode, 0, 2048).good);
     EXPECT_EQ(firmware.running(), "OLD1");
-    EXPECT_TRUE(send(way.mode, 2048, 1024).good());
+    EXPECT_TRUE(send(way.mode, 2048, 1024).good);
     EXPECT_EQ(firmware.running(), way.after_download);
     if (way.activation) {
-      EXPECT_TRUE(send(way.activation, 0, 0).good());
+      EXPECT_TRUE(send(way.activation, 0, 0).good);
     }
     EXPECT_EQ(firmware.running(), "NEW1");
     EXPECT_EQ(firmware.pending(), "");

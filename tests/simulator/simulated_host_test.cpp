@@ -31,15 +31,20 @@ TEST_F(HostFile, KeepsWhatDevicesLearn) {
     auto& drive = machine->device<simulator::ScsiDevice>("sas-drive");
     const auto image = simulator::firmware_image("sas-drive", "SA02", 1024);
     const std::array<std::uint8_t, 10> deferred = {0x3B, 0x0E, 0, 0, 0, 0, 0, 0x04, 0x00, 0};
-    EXPECT_TRUE(controller::send(deferred, image, lun(0)).good());
+    EXPECT_TRUE(controller::send(deferred, image, lun(0)).good);
     EXPECT_EQ(drive.firmware().pending(), "SA02");
   }
   EXPECT_EQ(read(),
             "# my host\n\ncontroller model=\"Kestro Array 16i\"\nsas-drive firmware=SA01 serial=7 pending=SA02\n");
 
-  // The command that simulator/README.md gives for a reboot.
-  const std::string reboot = "sed -E -i 's/firmware=[^ ]+(.*) pending=([^ ]+)/firmware=\\2\\1/' " + path_.string();
-  ASSERT_EQ(std::system(reboot.c_str()), 0);
+  // simulator/README.md gives the command that reboots build/host.
+  std::ifstream readme(SOURCE_FOLDER "/simulator/README.md");
+  std::string command;
+  while (!command.starts_with("sed ") && std::getline(readme, command)) {
+  }
+  const auto file = command.find("build/host");
+  ASSERT_NE(file, command.npos);
+  ASSERT_EQ(std::system(command.replace(file, command.npos, path_.string()).c_str()), 0);
   const Machine again(path_);
   EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().running(), "SA02");
   EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().pending(), "");
@@ -48,11 +53,12 @@ TEST_F(HostFile, KeepsWhatDevicesLearn) {
 TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
   const std::pair<std::string, std::string> lines[] = {
       {"controler", "there is no kind of device called 'controler'"},
-      {"controller frimware=1", "a controller has no setting 'frimware'"},
+      {"controller frimware=1", "'controller' has no setting 'frimware'"},
       {"controller firmware", "'firmware' is not a setting of the form name=value"},
       {"controller pci=9005", "pci is not of the form"},
+      {"controller firmware=123456789012345678901234567890123", "the version '12"},
       {"controller model=\"A", "a quotation mark is not closed"},
-      {"sas-drive", "a sas-drive needs a controller above it"},
+      {"sas-drive", "'sas-drive' needs a controller above it"},
   };
   for (const auto& [line, reason] : lines) {
     write("# one\n" + line + "\n");
@@ -86,7 +92,7 @@ TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
 
     const std::array<std::uint8_t, 6> inquiry = {0x12, 0, 0, 0, 96, 0};
     const auto answer = controller::receive(inquiry, 96, lun(number));
-    ASSERT_TRUE(answer.good());
+    ASSERT_TRUE(answer.good);
     EXPECT_EQ(std::string(answer.data.begin() + 16, answer.data.begin() + 32).substr(0, models[number].size()),
               models[number]);
   }
@@ -96,7 +102,7 @@ TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
   EXPECT_EQ(ata.status, simulator::check_condition) << "the block asks for the registers, which come as sense data";
   EXPECT_EQ(std::string(ata.data.begin() + 46, ata.data.begin() + 50), "BS10") << "words have their bytes exchanged";
 
-  const simulator::Passage last{"sata-drive", {identify.begin(), identify.end()}, 0, 512};
+  const simulator::Passage last{"sata-drive", {identify.begin(), identify.end()}, 0, 512, 30};
   EXPECT_EQ(machine->traffic.log().back(), last);
 }
 

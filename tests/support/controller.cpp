@@ -15,10 +15,10 @@ void run(std::span<const std::uint8_t> block, EnTransferType type, std::span<std
   request.cdb = block;
   request.data = data;
   request.sense = sense;
-  result.sent = Core::SysMod::NativeCommandHandler().SendPassthruCommand(0, lun, "nqnka", request);
+  result.sent = Core::SysMod::NativeCommandHandler::SendPassthruCommand(0, lun, "nqnka", request);
+  result.good = result.sent && request.good();
   result.status = request.scsiStatus;
-  result.command_status = request.commandStatus;
-  result.sense = SenseData::parse(request.sense);
+  result.sense = SenseData::parse(request.sense.first(request.senseLength));
 }
 
 std::array<std::uint8_t, 10> bmic_block(EnTransferType type, std::uint8_t opcode, std::size_t length,

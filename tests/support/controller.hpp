@@ -13,12 +13,10 @@ using Interface::SysMod::Command::EnTransferType;
 /// What came back for one command.
 struct Result {
   bool sent = false;
+  bool good = false;
   std::uint8_t status = 0;
-  std::uint16_t command_status = 0;
   SenseData sense;
   std::vector<std::uint8_t> data;
-
-  bool good() const { return sent && status == 0 && command_status <= 3; }
 };
 
 using Lun = Core::SysMod::NativeCommandHandler::LunAddress;

@@ -34,10 +34,7 @@ bool identify(std::uint8_t controller, Identity& identity) {
   request.timeout = 30;
   request.cdb = block;
   request.data = data;
-  NativeCommandHandler handler;
-  if (!handler.SendPassthruCommand(controller, {}, "nqnka", request) || request.scsiStatus != 0 ||
-      request.commandStatus > 3)
-    return false;
+  if (!NativeCommandHandler::SendPassthruCommand(controller, {}, "nqnka", request) || !request.good()) return false;
   identity = Identity(std::move(data));
   return true;
 }
@@ -50,7 +47,9 @@ std::string firmware(const Identity& identity) {
 int list_controllers() {
   Native_DriverInfo driver{};
   if (Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(qnkaMgmtApiSig, driver) == 0) {
-    std::puts("No controller was found: the native KestroArray driver is not loaded, or it has none.");
+    std::puts(
+        "No controller was found. The native KestroArray driver is not loaded, has no controller, or does not know the "
+        "vendor's name that this engine was built with.");
     return failure;
   }
   int status = success;
