@@ -85,7 +85,7 @@ bool Firmware::whole() const {
 }
 
 bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece, Install when) {
-  return receive(offset, piece) && (!whole() || install(when));
+  return receive(offset, piece) && (heading_of(image_).size > image_.size() || install(when));
 }
 
 bool Firmware::install(Install when) {

@@ -28,7 +28,7 @@ class Firmware {
   bool receive(std::size_t offset, std::span<const std::uint8_t> piece);
 
   enum class Install { now, at_reboot };
-  /// The same, and installs the image with its last piece.
+  /// The same, and installs the image with its last piece. False, too, when the image then turns out to be damaged.
   bool receive(std::size_t offset, std::span<const std::uint8_t> piece, Install install);
 
   void discard() { image_.clear(); }

@@ -10,7 +10,8 @@ constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .vendor = "ATA",
                                .model = "SATA400",
                                .firmware = "SB01",
-                               .firmware_width = 8};
+                               .firmware_width = 8,
+                               .rpm = 7200};
 
 constexpr std::size_t block_size = 512;
 
@@ -41,12 +42,6 @@ class SataDrive : public ScsiDevice {
 
   Answer execute(const Command& command) override {
     return command.block[0] == 0x85 ? pass_through(command) : ScsiDevice::execute(command);
-  }
-
-  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
-    ScsiDevice::describe(status);
-    status.wLogicalBlockSize = block_size;
-    status.dwRPM = 7200;
   }
 
  private:

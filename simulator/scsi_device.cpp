@@ -91,6 +91,8 @@ Answer ScsiDevice::write_buffer(const Command& command) {
 
 void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
+  status.dwRPM = identity_.rpm;
+  if (identity_.rpm) status.wLogicalBlockSize = 512;
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   put(status.sDriveSerialNumber, serial_);
   put(status.sDriveFirmwareRevision, firmware_.running());

@@ -13,6 +13,7 @@ struct ScsiIdentity {
   std::string_view model;
   std::string_view firmware;
   std::size_t firmware_width = 4;  ///< how many characters a version can have
+  std::uint32_t rpm = 0;           ///< of a disk
 };
 
 class ScsiDevice : public Device {

@@ -84,7 +84,7 @@ TEST(SimulatedDrive, TakesFirmwareInEachOfItsWays) {
     SCOPED_TRACE(way.kind + " mode " + std::to_string(way.mode));
     const Machine machine{"controller", way.kind + " firmware=OLD1"};
     const auto& firmware = machine->device<simulator::ScsiDevice>(way.kind).firmware();
-    const auto image = firmware_image(way.kind, "NEW1", 6 * 512);
+    auto image = firmware_image(way.kind, "NEW1", 6 * 512);
     const auto send = [&](std::uint8_t mode, std::uint32_t offset, std::uint32_t length) {
       const auto piece = std::span(image).subspan(offset, length);
       return way.ata ? controller::send(download_microcode(mode, offset, length), piece, lun(0))
@@ -93,6 +93,11 @@ TEST(SimulatedDrive, TakesFirmwareInEachOfItsWays) {
     EXPECT_FALSE(send(way.mode, 2048, 1024).good) << "the first piece is missing";
     EXPECT_TRUE(send(way.mode, 0, 2048).good);
     EXPECT_EQ(firmware.running(), "OLD1");
+    image.back() ^= 1;
+    EXPECT_FALSE(send(way.mode, 2048, 1024).good) << "the image is damaged";
+    EXPECT_EQ(firmware.running() + firmware.pending(), "OLD1");
+    image.back() ^= 1;
+    EXPECT_TRUE(send(way.mode, 0, 2048).good);
     EXPECT_TRUE(send(way.mode, 2048, 1024).good);
     EXPECT_EQ(firmware.running(), way.after_download);
     if (way.activation) {

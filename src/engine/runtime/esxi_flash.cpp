@@ -56,9 +56,10 @@ int list_controllers() {
   for (std::size_t i = 0; i < std::size(driver.adapters); ++i) {
     if (!driver.adapters[i].used()) continue;
     Identity identity;
-    if (identify(static_cast<std::uint8_t>(i), identity)) {
-      std::printf("nqnka%zu: %s, firmware %s\n", i, text(field_text(identity->sProductID)).c_str(),
-                  firmware(identity).c_str());
+    const bool answered = identify(static_cast<std::uint8_t>(i), identity);
+    const std::string model = text(field_text(identity->sProductID)), version = firmware(identity);
+    if (answered && !model.empty() && !version.empty()) {
+      std::printf("nqnka%zu: %s, firmware %s\n", i, model.c_str(), version.c_str());
     } else {
       std::printf("nqnka%zu: the controller does not tell what it is.\n", i);
       status = failure;
