@@ -1,0 +1,125 @@
+#include "engine/runtime/extensions.hpp"
+
+#include <cctype>
+#include <cstdio>
+#include <utility>
+
+#include "base/text.hpp"
+
+namespace {
+
+char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+
+std::string each(std::string_view text, char (*change)(char)) {
+  std::string changed(text);
+  std::ranges::transform(changed, changed.begin(), change);
+  return changed;
+}
+
+/// Inserted text is not searched again.
+std::string replaced(std::string text, std::string searched, std::string_view from, std::string_view to) {
+  if (from.empty()) return text;
+  for (std::size_t at = 0; (at = searched.find(from, at)) != searched.npos; at += to.size()) {
+    text.replace(at, from.size(), to);
+    searched.replace(at, from.size(), to);
+  }
+  return text;
+}
+
+}  // namespace
+
+namespace Extensions {
+
+std::vector<std::string> String::split(std::string_view text, std::string_view delimiters, bool keepEmpty) {
+  std::vector<std::string> pieces;
+  if (text.empty()) return pieces;
+  for (std::size_t start = 0; start <= text.size();) {
+    const std::size_t end = std::min(text.find_first_of(delimiters, start), text.size());
+    if (keepEmpty || end > start) pieces.emplace_back(text.substr(start, end - start));
+    start = end + 1;
+  }
+  return pieces;
+}
+
+std::string String::replaceAll(std::string text, std::string_view from, std::string_view to) {
+  std::string searched = text;
+  return replaced(std::move(text), std::move(searched), from, to);
+}
+
+std::string String::replaceAlli(std::string text, std::string_view from, std::string_view to) {
+  std::string searched = toLower(text);
+  return replaced(std::move(text), std::move(searched), toLower(from), to);
+}
+
+std::string String::toUpper(std::string_view text) { return each(text, upper); }
+std::string String::toLower(std::string_view text) { return each(text, lower); }
+
+bool String::containsi(std::string_view text, std::string_view part) {
+  return toUpper(text).find(toUpper(part)) != std::string::npos;
+}
+
+bool String::startsWithi(std::string_view text, std::string_view prefix) {
+  return toUpper(text).starts_with(toUpper(prefix));
+}
+
+bool String::endsWithi(std::string_view text, std::string_view suffix) {
+  return toUpper(text).ends_with(toUpper(suffix));
+}
+
+std::string String::eraseAll(std::string text, char unwanted) {
+  std::erase(text, unwanted);
+  return text;
+}
+
+std::string String::rtrim(std::string_view text) {
+  return std::string(text.substr(0, text.find_last_not_of(" \t\n\v\f\r") + 1));
+}
+
+std::string String::trim(std::string_view text) { return std::string(trimmed(text)); }
+
+std::string String::times(std::string_view text, std::size_t count) {
+  std::string all;
+  all.reserve(text.size() * count);
+  while (count-- > 0) all += text;
+  return all;
+}
+
+int Number::numberDigits(int value, int base) {
+  int digits = 1;
+  while ((value /= base) != 0) ++digits;
+  return digits;
+}
+
+std::string Number::toHex(long long value, bool upper) {
+  char text[17];
+  std::snprintf(text, sizeof text, upper ? "%llX" : "%llx", value);
+  return text;
+}
+
+std::string Data::printTable(std::span<const std::uint8_t> data) {
+  constexpr std::size_t width = 16;
+  if (data.empty()) return {};
+  const std::size_t last_offset = (data.size() - 1) / width * width;
+  const auto digits = Number::toHex(static_cast<long long>(last_offset)).size();
+  // The letter O in "OB" has always stood in these logs.
+  std::string table = "0F 0E 0D 0C OB 0A 09 08 07 06 05 04 03 02 01 00 | " + std::string(digits, ' ') +
+                      " | 0123456789ABCDEF\n" + "-- -- -- -- -- -- -- -- -- -- -- -- -- -- -- -- | " +
+                      std::string(digits, '-') + " | ----------------\n";
+  for (std::size_t offset = 0; offset < data.size(); offset += width) {
+    const auto row = data.subspan(offset, std::min(width, data.size() - offset));
+    table.append(3 * (width - row.size()), ' ');
+    char cell[24];
+    for (std::size_t i = row.size(); i-- > 0;) {
+      std::snprintf(cell, sizeof cell, "%02X ", row[i]);
+      table += cell;
+    }
+    std::snprintf(cell, sizeof cell, "%0*zX", static_cast<int>(digits), offset);
+    table += std::string("| ") + cell + " | ";
+    for (const std::uint8_t byte : row) table += std::isprint(byte) ? static_cast<char>(byte) : '.';
+    table += std::string(width - row.size(), ' ') + "\n";
+  }
+  return table;
+}
+
+}  // namespace Extensions

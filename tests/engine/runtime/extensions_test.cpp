@@ -1,0 +1,36 @@
+#include "engine/runtime/extensions.hpp"
+
+#include <gtest/gtest.h>
+
+using namespace Extensions;
+
+namespace {
+
+using Pieces = std::vector<std::string>;
+
+TEST(Extensions, SplitsAndReplaces) {
+  EXPECT_EQ(String::split("", ",", true), Pieces());
+  EXPECT_EQ(String::split("a,;b", ",;"), (Pieces{"a", "b"}));
+  EXPECT_EQ(String::split("a,,b,", ",", true), (Pieces{"a", "", "b", ""}));
+  EXPECT_EQ(String::replaceAll("aaa", "a", "aa"), "aaaaaa");
+  EXPECT_EQ(String::replaceAll("aaa", "", "b"), "aaa");
+  EXPECT_EQ(String::replaceAlli("xABCyabcZ", "Abc", "-"), "x-y-Z");
+}
+
+TEST(Extensions, ReadsTheNumberATextBeginsWith) {
+  EXPECT_EQ(String::toNumber<unsigned>("1F", 16), 31u);
+  EXPECT_EQ(String::toNumber<int>(" 12abc"), 12);
+  EXPECT_EQ(String::toNumber<int>("abc"), 0);
+  EXPECT_EQ(String::toNumber<int>("99999999999"), 0);
+}
+
+TEST(Extensions, PrintsBytesAsATable) {
+  const std::string_view text = "ABCDEFGHIJKLMNOP\x01QRS";
+  EXPECT_EQ(Data::printTable({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}),
+            "0F 0E 0D 0C OB 0A 09 08 07 06 05 04 03 02 01 00 |    | 0123456789ABCDEF\n"
+            "-- -- -- -- -- -- -- -- -- -- -- -- -- -- -- -- | -- | ----------------\n"
+            "50 4F 4E 4D 4C 4B 4A 49 48 47 46 45 44 43 42 41 | 00 | ABCDEFGHIJKLMNOP\n"
+            "                                    53 52 51 01 | 10 | .QRS            \n");
+}
+
+}  // namespace

@@ -1,0 +1,46 @@
+#include "tests/support/hardware.hpp"
+
+void Hardware::add(const std::string& id, const std::string& type, Attributes attributes, const std::string& parent) {
+  attributes[AttrType] = type;
+  devices[id] = {parent, std::move(attributes), {}};
+}
+
+std::string Hardware::getAttribute(const std::string& id, const std::string& name) {
+  const auto device = devices.find(id);
+  if (device == devices.end()) return {};
+  const auto attribute = device->second.attributes.find(name);
+  return attribute == device->second.attributes.end() ? std::string() : attribute->second;
+}
+
+hal::StorageApiInterface::Identities Hardware::getAttachedDevices(const std::string& id, const std::string& type) {
+  Identities attached;
+  for (const auto& [child, device] : devices)
+    if (device.parent == id && (type.empty() || device.attributes.at(AttrType) == type)) attached.insert(child);
+  return attached;
+}
+
+std::optional<hal::_WriteBufferModes> Hardware::SCSI_GetSupportedWriteBufferModes(const std::string& id) {
+  const auto modes = answer("SCSI_GetSupportedWriteBufferModes", id);
+  if (!modes) return std::nullopt;
+  return hal::_WriteBufferModes{modes->at(0)};
+}
+
+std::string Hardware::call(const char* name, const std::string& id, std::initializer_list<int> numbers) {
+  std::string text = std::string(name) + " " + id;
+  for (const int number : numbers) text += " " + std::to_string(number);
+  calls.push_back(text);
+  on_call(text);
+  return text;
+}
+
+std::optional<Hardware::Bytes> Hardware::answer(const char* name, const std::string& id,
+                                                std::initializer_list<int> numbers) {
+  const auto found = answers.find(call(name, id, numbers));
+  if (found == answers.end()) return std::nullopt;
+  return found->second;
+}
+
+bool Hardware::send(const char* name, const std::string& id, ConstBytes data, std::initializer_list<int> numbers) {
+  sent.push_back({call(name, id, numbers), {data.begin(), data.end()}});
+  return !failing.contains(name) && !failing.contains(std::string(name) + " " + id);
+}

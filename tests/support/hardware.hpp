@@ -1,0 +1,124 @@
+// Storage hardware made of texts, for the engine's half that sees hardware only through hal::StorageApiInterface.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/hal/storage_api_interface.hpp"
+
+/// A test fills `devices`, tells what commands bring back, and reads what was sent.
+///
+///   Hardware hardware;
+///   hardware.add("ctrl", hardware.CtrlAttrNameType, {{hardware.CtrlAttrFirmware, "5.20"}});
+///   hardware.add("drive", hardware.PhysicalDriveAttrNameType, {}, "ctrl");
+///   hardware.answers["SCSI_GetVPDPage drive 134"] = page;
+class Hardware : public hal::StorageApiInterface {
+ public:
+  using Attributes = std::map<std::string, std::string>;
+
+  struct Device {
+    std::string parent;
+    Attributes attributes;
+    Identities associates;
+  };
+
+  /// What went out with a command.
+  struct Sent {
+    std::string call;
+    Bytes data;
+  };
+
+  std::map<std::string, Device> devices;
+  /// What a command brings back, by its name, the device and its numbers. One that isn't here fails.
+  std::map<std::string, Bytes> answers;
+  /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one.
+  std::set<std::string> failing;
+  std::vector<std::string> calls;
+  std::vector<Sent> sent;
+  /// Called with each call before it is answered.
+  std::function<void(const std::string& call)> on_call = [](const std::string&) {};
+
+  void add(const std::string& id, const std::string& type, Attributes attributes = {}, const std::string& parent = "");
+
+  void refresh(const std::string& id) override { call("refresh", id); }
+  void refresh() override { call("refresh", ""); }
+  void reenumerate(const std::string& id) override { call("reenumerate", id); }
+  void reenumerate() override { call("reenumerate", ""); }
+  bool exists(const std::string& id) override { return devices.contains(id); }
+  std::string getAttribute(const std::string& id, const std::string& name) override;
+  Identities getAttachedDevices(const std::string& id, const std::string& type) override;
+  Identities getAssociatedDevices(const std::string& id) override { return devices.at(id).associates; }
+
+  std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return answer("SCSI_Inquiry", id); }
+  std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t) override {
+    return answer("SCSI_ModeSense", id, {page, subpage});
+  }
+  std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t) override {
+    return answer("SCSI_GetVPDPage", id, {page});
+  }
+  std::optional<hal::_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) override;
+  std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t) override {
+    return answer("SCSI_ReadBuffer", id, {mode});
+  }
+  bool SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                        HeartbeatInterface&) override {
+    return send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
+  }
+  std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override { return answer("ATA_IdentifyDevice", id); }
+  std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t) override {
+    return answer("ATA_ReadLogExt", id, {log, page});
+  }
+  std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t) override {
+    return answer("ATA_SMARTReadLog", id, {log, page});
+  }
+  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
+                             HeartbeatInterface&) override {
+    return send("ATA_DownloadMicrocode", id, image, {mode, activate});
+  }
+  bool ATA_DeviceReset(const std::string& id) override { return send("ATA_DeviceReset", id); }
+  bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface&) override {
+    return send("NVME_WriteBuffer", id, image);
+  }
+  bool NVME_NDU_Check(const std::string& id) override { return send("NVME_NDU_Check", id); }
+  std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override {
+    return answer("BMIC_IdentifyController", id);
+  }
+  std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override {
+    return answer("BMIC_IdentifyPhysicalDrive", id);
+  }
+  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package, HeartbeatInterface&) override {
+    return send("BMIC_WriteDeferredUpdate", id, package);
+  }
+  std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) override {
+    return answer("BMIC_ReadDeferredUpdate", id);
+  }
+  bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) override {
+    return send("BMIC_SetDeferredUpdateStatus", id, {}, {static_cast<int>(status)});
+  }
+  std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) override {
+    return answer("BMIC_SenseDeferredUpdateStatus", id);
+  }
+  bool BMIC_PauseBackgroundActivity(const std::string& id) override { return send("BMIC_PauseBackgroundActivity", id); }
+  bool BMIC_ResumeBackgroundActivity(const std::string& id) override {
+    return send("BMIC_ResumeBackgroundActivity", id);
+  }
+  bool BMIC_PauseHotplugEvents(const std::string& id) override { return send("BMIC_PauseHotplugEvents", id); }
+  bool BMIC_ResumeHotplugEvents(const std::string& id) override { return send("BMIC_ResumeHotplugEvents", id); }
+  bool PerformRequeryOperation(const std::string& id) override { return send("PerformRequeryOperation", id); }
+  bool KA_Flash(const std::string& id, ConstBytes image) override { return send("KA_Flash", id, image); }
+  std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t) override {
+    return answer("KA_ReadBootStrap", id);
+  }
+  bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) override {
+    return send("KA_WriteBootStrap", id, data, {static_cast<int>(offset)});
+  }
+  bool SEP_Flash(const std::string& id, ConstBytes image) override { return send("SEP_Flash", id, image); }
+
+ private:
+  std::string call(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
+  std::optional<Bytes> answer(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
+  bool send(const char* name, const std::string& id, ConstBytes data = {}, std::initializer_list<int> numbers = {});
+};
