@@ -23,6 +23,7 @@ struct Command {
 
 constexpr std::uint8_t good = 0x00;
 constexpr std::uint8_t check_condition = 0x02;
+constexpr std::uint16_t out_of_time = 0x0B;
 
 struct Answer {
   Bytes data;
@@ -30,6 +31,8 @@ struct Answer {
   Bytes sense;
   /// What the driver says of the command: 0 done, 1 see the status, 2 fewer bytes than wanted, 0Bh timed out.
   std::uint16_t command_status = 0;
+  /// What an NVMe drive says, in place of status and sense: its status code, the type of the code in bits 8 to 10.
+  std::uint16_t nvme_status = 0;
 
   static Answer refusal(SenseData reason);
 };

@@ -11,12 +11,6 @@ constexpr std::uint32_t no_such_device = 0x0BAD0001;
 constexpr std::uint32_t wrong_packet = 0x0BAD0002;
 constexpr std::uint32_t not_sent = 0x0BAD0003;
 
-/// Fills a parameter. The host has checked that it has the record's size.
-template <MadeOfBytes T>
-void write(const host::Record& parameter, const T& record) {
-  std::memcpy(parameter.bytes.data(), &record, sizeof record);
-}
-
 }  // namespace
 
 void NativeRaidDriver::attach(KestroArray& controller) {

@@ -92,6 +92,11 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     controller_ = controller.get();
     return controller;
   }
+  if (declaration.kind() == "nvme-drive") {
+    auto drive = make_nvme_drive(declaration);
+    drivers_.push_back(&nvme_driver_.attach(*drive));
+    return drive;
+  }
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");

@@ -9,6 +9,7 @@
 
 #include "host/host.hpp"
 #include "simulator/native_raid_driver.hpp"
+#include "simulator/nvme_driver.hpp"
 #include "simulator/traffic.hpp"
 
 namespace simulator {
@@ -62,7 +63,8 @@ class SimulatedHost : public host::Host {
   std::vector<Entry> entries_;
   KestroArray* controller_ = nullptr;  ///< the last one declared
   NativeRaidDriver native_raid_driver_{traffic};
-  std::vector<Driver*> drivers_{&native_raid_driver_};
+  NvmeDriver nvme_driver_{traffic};
+  std::vector<Driver*> drivers_{&native_raid_driver_, &nvme_driver_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

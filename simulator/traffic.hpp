@@ -37,9 +37,10 @@ struct Passage {
 
 using Match = std::function<bool(const Passage&)>;
 
-/// Matches a controller command by the opcode in its block, and any other by its first byte.
+/// Match a controller command by the opcode in its block, and any other by its first byte.
 Match bmic(std::uint8_t opcode);
 Match scsi(std::uint8_t opcode);
+Match nvme(std::uint8_t opcode);
 Match any_command();
 
 class Traffic {
