@@ -1,5 +1,7 @@
 #include "storage/system/ata_command_handler.hpp"
 
+#include <algorithm>
+
 namespace Core::SysMod {
 
 using Interface::SysMod::Command::ATARequest;
@@ -42,6 +44,28 @@ bool ATACommandHandler::CheckSenseData(std::span<const std::uint8_t> sense) {
       return sense.size() > 21 && sense[7] != 0 && sense[8] == 0x09 && sense[9] == 0x0C && !(sense[21] & error);
     default: return false;
   }
+}
+
+std::array<std::uint8_t, 12> ATACommandHandler::ReturnedRegisters(std::span<const std::uint8_t> sense) {
+  std::array<std::uint8_t, 22> bytes{};
+  std::copy_n(sense.begin(), std::min(sense.size(), bytes.size()), bytes.begin());
+  const std::uint8_t format = bytes[0];
+  std::array<std::uint8_t, 12> registers{};
+  switch (format & 0x7F) {
+    case 0x70:
+    case 0x71: {
+      const bool with_lba = bytes[7] > 3;
+      const auto lba = [&](std::size_t at) { return with_lba ? bytes[at] : std::uint8_t{0}; };
+      registers = {bytes[3], 0, bytes[6], 0, lba(9), 0, lba(10), 0, lba(11), bytes[5], bytes[4]};
+      break;
+    }
+    case 0x72:
+    case 0x73:
+      if (bytes[7] != 0 && bytes[8] == 0x09 && bytes[9] == 0x0C) std::copy_n(&bytes[11], 11, registers.begin());
+      break;
+  }
+  registers[11] = format;
+  return registers;
 }
 
 }  // namespace Core::SysMod

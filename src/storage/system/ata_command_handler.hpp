@@ -20,6 +20,9 @@ class ATACommandHandler {
 
   /// Whether the sense data that came with a CHECK CONDITION says that the drive carried the command out.
   static bool CheckSenseData(std::span<const std::uint8_t> sense);
+
+  /// The registers that came with it, in the order of ATARequest::returned. What did not come is zero.
+  static std::array<std::uint8_t, 12> ReturnedRegisters(std::span<const std::uint8_t> sense);
 };
 
 }  // namespace Core::SysMod

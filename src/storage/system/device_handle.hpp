@@ -8,6 +8,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/ciss_command.hpp"
+#include "base/csmi_driver.hpp"
+
 namespace Core::SysMod {
 
 /// The fields by their place.
@@ -82,7 +85,7 @@ std::uint16_t getDeviceIndex(std::string_view handle);
 std::uint16_t getDeviceType(std::string_view handle);
 /// The digits of a SAS address, or of the LUN address of a device behind an array controller.
 std::string getSasAddress(std::string_view handle);
-std::array<std::uint8_t, 8> getSasAddressBytes(std::string_view handle);
+SasAddress getSasAddressBytes(std::string_view handle);
 std::string getParentSasAddress(std::string_view handle);
 std::uint16_t getPhyIdentifier(std::string_view handle);
 std::uint16_t getParentPhyIdentifier(std::string_view handle);
@@ -94,10 +97,12 @@ bool isSameDevice(std::string_view a, std::string_view b);
 /// A device behind a SAS host bus adapter: the adapter's phy that leads to it, and its SAS address.
 struct CSMIAddress {
   std::uint8_t phy = 0;
-  std::array<std::uint8_t, 8> sasAddress{};
-
-  /// Reads an address field. None when it has another form.
-  static std::optional<CSMIAddress> parse(std::string_view address);
+  SasAddress sasAddress{};
 };
+
+// An address field taken apart; none when it has another form.
+std::optional<CSMIAddress> csmi_address(std::string_view address);
+/// "CISS:" with a LUN address, or "BMIC:" with the number of a logical drive.
+std::optional<LunAddress> lun_address(std::string_view address);
 
 }  // namespace Core::SysMod
