@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/csmi_driver.hpp"
 #include "base/payloads.hpp"
 #include "base/sense_data.hpp"
 #include "simulator/declaration.hpp"
@@ -24,6 +25,7 @@ struct Command {
 constexpr std::uint8_t good = 0x00;
 constexpr std::uint8_t check_condition = 0x02;
 constexpr std::uint16_t out_of_time = 0x0B;
+constexpr std::uint16_t try_again = 0xFFFF;  ///< not a status: the driver's call itself fails, being busy
 
 struct Answer {
   Bytes data;
@@ -54,6 +56,10 @@ class Device {
 
   /// How a controller that the device hangs on reports it.
   virtual void describe(payload::PHYSICAL_DRIVE_STATUS&) const {}
+
+  SasAddress sas_address() const {
+    return std::bit_cast<SasAddress>(be64(0x5000'5100'0000'0000 + declaration_.ordinal));
+  }
 
   std::string name;  ///< as tests and the log call it; the host gives it
 

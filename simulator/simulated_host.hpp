@@ -5,9 +5,12 @@
 #include <atomic>
 #include <filesystem>
 #include <initializer_list>
+#include <map>
 #include <string_view>
 
 #include "host/host.hpp"
+#include "simulator/device_node.hpp"
+#include "simulator/host_bus_adapter.hpp"
 #include "simulator/native_raid_driver.hpp"
 #include "simulator/nvme_driver.hpp"
 #include "simulator/traffic.hpp"
@@ -52,6 +55,7 @@ class SimulatedHost : public host::Host {
   void add(const std::string& line);
   std::unique_ptr<Device> make(Declaration& declaration);
   Device& find(std::string_view name);
+  void add_node(const std::string& prefix, Control control);
   void save() const;
 
   struct Entry {
@@ -61,7 +65,8 @@ class SimulatedHost : public host::Host {
   };
   std::filesystem::path file_;
   std::vector<Entry> entries_;
-  KestroArray* controller_ = nullptr;  ///< the last one declared
+  Adapter* adapter_ = nullptr;  ///< on which the next drive hangs
+  std::map<std::string, Control> nodes_;
   NativeRaidDriver native_raid_driver_{traffic};
   NvmeDriver nvme_driver_{traffic};
   std::vector<Driver*> drivers_{&native_raid_driver_, &nvme_driver_};

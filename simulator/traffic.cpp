@@ -68,6 +68,7 @@ std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
   const std::optional<Fault> fault = fault_for(passage);
   if (fault == Fault::refused) return std::nullopt;
   if (fault == Fault::timed_out) return Answer{.command_status = out_of_time};
+  if (fault == Fault::busy) return Answer{.command_status = try_again};
   if (fault == Fault::failed) return Answer::refusal(hardware_error);
   if (fault == Fault::unanswered) {
     hanging_ = true;

@@ -20,6 +20,7 @@ enum class Fault {
   failed,      ///< the device answers with a hardware error
   cut_short,   ///< only the first four bytes of the reply come
   nonsense,    ///< the reply is random
+  busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
 };
 
