@@ -10,13 +10,6 @@ bool ATATextsInOrder::sendCommand(ATADevice& device) {
   return true;
 }
 
-ATAIdentify::ATAIdentify() : Query(512) {
-  Request().current = {0, 0, 0, 0, 0, 0, 0xEC};
-  PassThrough(true);
-}
+ATAIdentify::ATAIdentify() : Query(512) { Request().current = {0, 0, 0, 0, 0, 0, 0xEC}; }
 
-ATAGetSanitizeStatus::ATAGetSanitizeStatus(std::uint8_t count) {
-  Request().current = {0, count, 0, 0, 0, 0, 0xB4};
-  PassThrough(true);
-  NoCache(true);
-}
+ATAGetSanitizeStatus::ATAGetSanitizeStatus(std::uint8_t count) { Request().current = {0, count, 0, 0, 0, 0, 0xB4}; }

@@ -41,7 +41,6 @@ class ATAReadLogExt : public Query<ATACommand, Record> {
  public:
   explicit ATAReadLogExt(std::uint8_t log, std::uint8_t page = 0) : Query<ATACommand, Record>(512) {
     this->Request().current = {0, 1, log, page, 0, 0, 0x2F};
-    this->PassThrough(true);
   }
 };
 

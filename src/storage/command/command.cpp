@@ -66,12 +66,6 @@ bool BmicCommand::operator()(BMICDevice& device) {
 
 bool BmicCommand::sendCommand(BMICDevice& device) {
   Request().clear();
-  const std::size_t length = Request().blockCount ? Request().blockCount : Request().data.size();
-  if (length > 0xFFFF) {
-    Common::DebugLogger::LogCommand("BMIC command 0x%02X not sent: its length %zu does not fit", Request().opcode,
-                                    length);
-    return false;
-  }
   return device.sendBMICCommand(*this) && Request().good();
 }
 

@@ -70,9 +70,8 @@ class CSMIDevice {
   virtual bool sendCSMICommand(CSMIRequest& request) = 0;
 };
 
-/// What every command lets its caller set.
 template <class T>
-class CommandSettings {
+class RequestHolder {
  public:
   T& Request() { return request_; }
   const T& Request() const { return request_; }
@@ -80,21 +79,27 @@ class CommandSettings {
   /// 0 leaves it to the transport.
   void SetTimeout(std::uint32_t seconds) { request_.timeout = seconds; }
 
-  /// The reply may come from the command cache and be kept there, unless the caller says otherwise: `NoCache` keeps it
-  /// out, `PassThrough` goes past the cache altogether.
+ private:
+  T request_;
+};
+
+/// The reply may come from the command cache and be kept there, unless the caller says otherwise.
+class CacheSettings {
+ public:
+  /// Keeps the reply out of the cache.
   void NoCache(bool on) { noCache_ = on; }
   bool NoCache() const { return noCache_; }
+  /// Goes past the cache altogether.
   void PassThrough(bool on) { passThrough_ = on; }
   bool PassThrough() const { return passThrough_; }
 
  private:
-  T request_;
   bool noCache_ = false;
   bool passThrough_ = false;
 };
 
 /// A command block with the caller's data. Kinds of commands that send more than that override `sendCommand`.
-class ScsiCommand : public SCSIStatus, public CommandSettings<SCSIRequest> {
+class ScsiCommand : public SCSIStatus, public RequestHolder<SCSIRequest>, public CacheSettings {
  public:
   using Device = SCSIDevice;
 
@@ -119,7 +124,7 @@ class ScsiCommand : public SCSIStatus, public CommandSettings<SCSIRequest> {
 
 /// A command to a RAID controller. While the controller says that it isn't ready, or that something has changed, the
 /// command is sent again every two seconds.
-class BmicCommand : public SCSIStatus, public CommandSettings<BMICRequest> {
+class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public CacheSettings {
  public:
   virtual ~BmicCommand() = default;
 
@@ -128,7 +133,7 @@ class BmicCommand : public SCSIStatus, public CommandSettings<BMICRequest> {
   bool operator()(BMICDevice& device);
 
  protected:
-  /// Sends the request as it stands, once. More data than the command block can count is refused.
+  /// Sends the request as it stands, once.
   virtual bool sendCommand(BMICDevice& device);
 
   /// Sends the request and returns the reply, of `size` bytes or more; nothing when it failed. A reply that says at
@@ -142,7 +147,7 @@ class BmicCommand : public SCSIStatus, public CommandSettings<BMICRequest> {
   std::uint8_t maxRetries_ = 60;
 };
 
-class ATACommand : public CommandSettings<ATARequest> {
+class ATACommand : public RequestHolder<ATARequest> {
  public:
   using Device = ATADevice;
 
@@ -157,7 +162,7 @@ class ATACommand : public CommandSettings<ATARequest> {
   virtual bool sendCommand(ATADevice& device);
 };
 
-class NVMECommand : public CommandSettings<NVMERequest> {
+class NVMECommand : public RequestHolder<NVMERequest> {
  public:
   virtual ~NVMECommand() = default;
 

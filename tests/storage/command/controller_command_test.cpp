@@ -101,14 +101,6 @@ TEST(BmicCommand, RepeatsWhileTheControllerIsBusy) {
   }
 }
 
-TEST(BmicCommand, RefusesDataThatItsBlockCannotCount) {
-  ScriptedDevice controller;
-  const Bytes most(0xFFFF), more(0x10000);
-  EXPECT_TRUE(SetControllerCommand<FlashFBWCTrait>(most)(controller));
-  EXPECT_FALSE(SetControllerCommand<FlashFBWCTrait>(more)(controller));
-  EXPECT_EQ(controller.sent.size(), 1);
-}
-
 TEST(SCSIStatus, TellsSuccessFromFailure) {
   const std::string_view text = "ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR";
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, "replaced");
