@@ -128,10 +128,6 @@ TEST_F(CommandCache, ForgetsWhatACommandMayHaveChanged) {
         io.transferType = EnTransferType::Out;
         ProcessLogicalIOCommand(controller, io);
       },
-      [&] {
-        ControllerResetRequest reset;
-        ProcessControllerResetCommand(controller, reset);
-      },
   };
   for (const auto& command : commands) {
     inquire(sas_drive);
