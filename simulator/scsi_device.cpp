@@ -1,5 +1,7 @@
 #include "simulator/scsi_device.hpp"
 
+#include <algorithm>
+
 namespace simulator {
 namespace {
 
@@ -36,9 +38,10 @@ struct BlockTransfer {
 constexpr std::size_t block_size = 512;
 
 Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view content) {
-  Answer answer{{type, page, 0, static_cast<std::uint8_t>(content.size())}};
-  answer.data.insert(answer.data.end(), content.begin(), content.end());
-  return answer;
+  Bytes data = {type, page, 0, static_cast<std::uint8_t>(content.size())};
+  data.resize(4 + content.size());
+  std::ranges::copy(content, data.begin() + 4);
+  return {std::move(data)};
 }
 
 }  // namespace
