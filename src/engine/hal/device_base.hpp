@@ -30,6 +30,10 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   using Devices = std::set<DeviceBase*, UniqueInterface::compare_ptr>;
   using Nodes = std::vector<std::unique_ptr<DeviceBase>>;
 
+  class DeviceFinder;  // engine/hal/device_finder.hpp
+  class OrDeviceFinder;
+  using AndDeviceFinder = DeviceFinder;
+
   FW_EXCEPTION(UseOfNullInterfaceException, RuntimeExceptionBase, "Tried to get attribute from null HW interface");
   FW_EXCEPTION(DuplicateChildException, RuntimeExceptionBase, "Trying to add duplicate child device");
   FW_EXCEPTION(RecursiveParentChildException, RuntimeExceptionBase, "Device added as a child of itself");
@@ -84,6 +88,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
 
   /// This device or the first one below it with that identity, or null.
   DeviceBase* findDevice(const std::string& id);
+  /// What the finder matches among this device and those below it.
+  Devices find(const DeviceFinder& finder);
 
   /// The inventory of the whole tree, each level indented by one tab more.
   std::string printTree() const;
