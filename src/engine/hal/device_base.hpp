@@ -15,8 +15,7 @@
 
 namespace hal {
 
-/// What became of a question for health. It is true when all was well; otherwise `status` is that of the first device
-/// that failed.
+/// Whether the devices that were asked about are well. Otherwise `status` is that of the first one that isn't.
 struct Health {
   bool ok = true;
   std::string status = {};
@@ -97,7 +96,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   /// Has the hardware looked at again: this device, those below it and those beside them.
   void refresh();
 
-  /// Gives a root a node that lives as long as the root, or until it is taken back.
+  /// Gives a root a node that lives as long as the root, or until it is taken back. A thread that may outlast a run
+  /// has to keep the root alive for as long as it uses one of its devices.
   DeviceBase& adopt(std::unique_ptr<DeviceBase> node);
   /// Takes a root's nodes back, without any link between them.
   Nodes disassociateNodes();

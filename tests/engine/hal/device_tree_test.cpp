@@ -69,6 +69,7 @@ TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
   EXPECT_EQ(drive->getPath(), "/hba-nvme/drive");
   EXPECT_EQ(drive->getCtrl(), root.findDevice("hba-nvme"));
   EXPECT_EQ(drive->getAssociates(), DeviceBase::Devices{root.findDevice("array")});
+  EXPECT_EQ(root.findDevice("array")->getPath(), "/array-controller/array");
   EXPECT_EQ(drive->getFlashType(), FlashDeviceBase::FlashType::deferred);
   EXPECT_TRUE(drive->toStr().ends_with("CtrlAttrImmediate\n\tLog:\n\t  first\n\t  2\n"));
 
@@ -115,6 +116,16 @@ TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
   EXPECT_THROW(DeviceTreeBuilder(hardware).build(controller), DeviceBase::NonRootTreeDeleteException);
   EXPECT_EQ(twin.getParent(), nullptr);
   EXPECT_EQ(drive.getPath(), "/ctrl/drive");
+}
+
+TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
+  Hardware hardware;
+  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware);
+  ctrl.addChild(array).addChild(lun);
+  array.addAssociate(port);
+  ctrl.refresh();
+  EXPECT_EQ(hardware.calls,
+            (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "reenumerate ctrl"}));
 }
 
 }  // namespace
