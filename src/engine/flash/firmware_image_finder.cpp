@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <string_view>
-#include <utility>
 
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -50,7 +49,7 @@ std::string FirmwareImageFinder::operator[](const hal::FlashDeviceBase& device) 
     if (is_image(name)) images[FileManager::FileInterface::join(directory_, name)] = records_of(name);
 
   const std::string type = type_of(device), model = device.flashModel();
-  const auto fits = [&](const Records& image, const char key, const std::string& value) {
+  const auto fits = [&](const Records& image, char key, const std::string& value) {
     const auto record = image.find(key);
     return record != image.end() && record->second == value;
   };
