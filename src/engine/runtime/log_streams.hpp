@@ -1,5 +1,5 @@
-// The outputs of the component's log. A text that can't be written is no failure: a full or vanished disk, or a closed
-// terminal, must never stop a flash. Any thread may write.
+// The outputs of the component's log. A text that can't be written is no failure: a full or vanished disk must never
+// stop a flash. Any thread may write.
 #pragma once
 
 #include <ostream>

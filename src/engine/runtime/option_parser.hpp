@@ -18,8 +18,8 @@ class OptionParser : public PrintableInterface {
   FW_EXCEPTION(InvalidOptionException, RuntimeExceptionBase, "Error while parsing an option/argument");
   FW_EXCEPTION(DuplicateOptionException, RuntimeExceptionBase, "Option specified twice");
 
-  /// Declares an option. Its letter can be '?' too, which any unknown word that ends with "?" stands for. The long name
-  /// can be empty; an option without a help text doesn't appear in the usage text.
+  /// Declares an option. The letter can be '?' too; an unknown word that ends with "?" then stands for it. The long
+  /// name can be empty. Without a help text the option doesn't appear in the usage text.
   void onOpt(char letter, const std::string& longName, ArgumentKind kind, const std::string& help);
   void onOpt(const std::string& longName, ArgumentKind kind, const std::string& help);
 
