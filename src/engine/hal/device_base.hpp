@@ -15,8 +15,7 @@
 
 namespace hal {
 
-/// What became of a question for health. It is true when all was well; otherwise `status` is that of the first device
-/// that failed.
+/// Whether the devices that were asked about are well. Otherwise `status` is that of the first one that isn't.
 struct Health {
   bool ok = true;
   std::string status = {};
@@ -29,6 +28,10 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   /// Ordered by identity, so every walk over the tree has the same order.
   using Devices = std::set<DeviceBase*, UniqueInterface::compare_ptr>;
   using Nodes = std::vector<std::unique_ptr<DeviceBase>>;
+
+  class DeviceFinder;  // engine/hal/device_finder.hpp
+  class OrDeviceFinder;
+  using AndDeviceFinder = DeviceFinder;
 
   FW_EXCEPTION(UseOfNullInterfaceException, RuntimeExceptionBase, "Tried to get attribute from null HW interface");
   FW_EXCEPTION(DuplicateChildException, RuntimeExceptionBase, "Trying to add duplicate child device");
@@ -84,6 +87,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
 
   /// This device or the first one below it with that identity, or null.
   DeviceBase* findDevice(const std::string& id);
+  /// What the finder matches among this device and those below it.
+  Devices find(const DeviceFinder& finder);
 
   /// The inventory of the whole tree, each level indented by one tab more.
   std::string printTree() const;
@@ -91,7 +96,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   /// Has the hardware looked at again: this device, those below it and those beside them.
   void refresh();
 
-  /// Gives a root a node that lives as long as the root, or until it is taken back.
+  /// Gives a root a node that lives as long as the root, or until it is taken back. A thread that may outlast a run
+  /// has to keep the root alive for as long as it uses one of its devices.
   DeviceBase& adopt(std::unique_ptr<DeviceBase> node);
   /// Takes a root's nodes back, without any link between them.
   Nodes disassociateNodes();

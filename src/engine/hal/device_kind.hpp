@@ -34,18 +34,18 @@ std::string toStr(DeviceType type);
 
 class DeviceBase;
 
-/// What one device says of itself by its attributes.
 struct DeviceKind {
-  /// Where a text comes from: nowhere, an attribute, or a function that makes it of several.
   using Function = std::string (*)(const DeviceBase&);
+  /// Where a text about a device comes from: nowhere, an attribute, or a function that makes it of several.
   using Source = std::variant<std::monostate, Symbol, Function>;
 
+  /// One piece of a title, or one line of the inventory.
   struct Field {
     const char* label;
     Source value = {};
   };
 
-  /// Shared by kinds that differ in no more than their names.
+  /// What kinds have in common that differ only in their names.
   struct Family {
     Source model = {};
     Source flash_model = {};  ///< the model as image files name it, where that isn't the model itself
