@@ -17,11 +17,12 @@ Device::Device(std::string_view type) : type_(type) { Receive(names::ATTR_NAME_T
 
 std::shared_ptr<Device> Device::find(std::string_view id) {
   const Lock held = lock();
-  if (id == toString()) return getDevicePtr();
   const auto [first, last] = tree_->by_id.equal_range(id);
   for (auto each = first; each != last; ++each)
     if (auto device = each->second.lock(); device && device->isValid()) return device;
-  return nullptr;
+  std::shared_ptr<Device> root = getDevicePtr();  // it was never received, so it isn't in the index
+  while (auto parent = root->pParent()) root = std::move(parent);
+  return id == root->toString() ? root : nullptr;
 }
 
 Device& Device::receive(const std::shared_ptr<Device>& found) {
@@ -158,18 +159,15 @@ void Device::registerWriteOperations(const ReenumeratePredicate& predicate) {
 
 void Device::associate(std::string_view name, Device& other) {
   const Lock held = lock();
-  auto known = associations_.find(name);
-  if (known == associations_.end()) known = associations_.emplace(name, 0).first;
-  auto& devices = known->second;
-  if (std::ranges::none_of(devices, [&](const auto& each) { return each.lock().get() == &other; }))
-    devices.push_back(other.weak_from_this());
+  Association& association = associations_[std::string(name)];
+  if (association.members.insert(other.weak_from_this()).second) association.devices.push_back(other.weak_from_this());
 }
 
 Device::Devices Device::getAssociation(std::string_view name) const {
   const Lock held = lock();
   Devices devices;
   if (const auto known = associations_.find(name); known != associations_.end())
-    for (const auto& each : known->second)
+    for (const auto& each : known->second.devices)
       if (auto device = each.lock(); device && device->isValid()) devices.push_back(std::move(device));
   return devices;
 }
@@ -177,7 +175,7 @@ Device::Devices Device::getAssociation(std::string_view name) const {
 std::vector<std::string> Device::associations() const {
   const Lock held = lock();
   std::vector<std::string> names;
-  for (const auto& [name, devices] : associations_) names.push_back(name);
+  for (const auto& [name, association] : associations_) names.push_back(name);
   return names;
 }
 

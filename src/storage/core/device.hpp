@@ -21,6 +21,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -107,6 +108,11 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
  private:
   friend class Reenumeration;
 
+  struct Association {
+    std::vector<std::weak_ptr<Device>> devices;
+    std::set<std::weak_ptr<Device>, std::owner_less<>> members;
+  };
+
   struct Tree {
     Common::Synchronization::RecursiveProcessMutex lock;
     std::multimap<std::string, std::weak_ptr<Device>, std::less<>> by_id;
@@ -142,7 +148,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::vector<const RegisteredOperation*> operations_;
   std::map<std::string_view, AttributeSource> unavailable_;
   bool write_operations_pending_ = false;
-  std::map<std::string, std::vector<std::weak_ptr<Device>>, std::less<>> associations_;
+  std::map<std::string, Association, std::less<>> associations_;
 };
 
 }  // namespace Core

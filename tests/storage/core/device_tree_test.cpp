@@ -7,10 +7,13 @@
 
 #include "base/payloads.hpp"
 #include "base/reply.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
+#include "storage/core/module.hpp"
 #include "storage/core/operation_registry.hpp"
 #include "storage/core/publisher.hpp"
 #include "storage/core/relatives.hpp"
+#include "tests/support/machine.hpp"
 
 namespace {
 
@@ -135,18 +138,17 @@ struct AssociateArray : OperationFor<Array> {
   }
 };
 
-const Core::Filter drive_works{
-    {[](Device& drive) { return !drive.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK); },
-     names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE, "The drive is not OK"}};
+bool is_broken(Device& drive) { return !drive.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK); }
+bool is_in_array(Device& drive) { return drive.hasAssociation(names::ASSOCIATION_DATA_DRIVE); }
+
+const Core::Filter drive_works{{is_broken, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE, "The drive is not OK"}};
+const Core::Filter drive_is_free{{is_in_array, names::ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN}};
 
 struct FlashDrive : OperationFor<Drive> {
   FlashDrive()
-      : OperationFor(
-            {.name = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE,
-             .kind = Kind::write,
-             .filter = drive_works +
-                       Core::Filter{{[](Device& drive) { return drive.hasAssociation(names::ASSOCIATION_DATA_DRIVE); },
-                                     names::ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN}}}) {}
+      : OperationFor({.name = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE,
+                      .kind = Kind::write,
+                      .filter = drive_works + drive_is_free}) {}
   OperationReturn visit(Drive&) override {
     OperationReturn result;
     if (!hasArgument(names::ATTR_NAME_BUFFER_SIZE))
@@ -158,12 +160,17 @@ struct FlashDrive : OperationFor<Drive> {
   }
 };
 
+struct Locate : OperationFor<Device> {
+  Locate() : OperationFor({names::OPERATION_SEND_ATA_COMMAND, Kind::read, EnTypeModifier::on_request}) {}
+  OperationReturn visit(Device&) override { return OperationReturn(); }
+};
+
 class DeviceTree : public testing::Test {
  protected:
   DeviceTree() {
     Core::RegisterOperations<DiscoverController>("test root");
     Core::RegisterOperations<ReadController, DiscoverArray, DiscoverDrives>("test controller");
-    Core::RegisterOperations<ReadDrive, FlashDrive>("test drive");
+    Core::RegisterOperations<FlashDrive, ReadDrive, Locate>("test drive");
     Core::RegisterOperations<AssociateArray>("test array");
     DriveStatus status{};
     std::ranges::copy("Model X  ", status.sDriveModel);
@@ -238,6 +245,18 @@ TEST_F(DeviceTree, FollowsTheHardware) {
   EXPECT_TRUE(refused.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_DELETED));
 }
 
+TEST_F(DeviceTree, TakesInWholeBranches) {
+  const auto controller = std::make_shared<Controller>();
+  controller->receive(std::make_shared<Drive>(8));
+  root->receive(controller);
+  const auto drive = root->find("C,PD:8");
+  ASSERT_TRUE(drive);
+  EXPECT_EQ(drive->find("R"), root);
+  root->Reset();
+  EXPECT_EQ(root->find("C,PD:8"), nullptr);
+  EXPECT_FALSE(drive->isValid());
+}
+
 TEST_F(DeviceTree, TakesNoMoreComparisonsThanDevices) {
   for (int drive = 0; drive < 1000; ++drive) hardware.drives.emplace(drive, DriveStatus{});
   root->Reenumerate();
@@ -261,6 +280,10 @@ TEST_F(DeviceTree, OffersOrRefusesWriteOperations) {
 
   const auto drive = root->find("C,PD:3");
   EXPECT_TRUE(drive->unavailableOperationReasons().empty());
+  EXPECT_EQ(drive->operations(),
+            (std::vector{names::OPERATION_READ_PHYSICAL_DRIVE_INFO, names::OPERATION_SEND_ATA_COMMAND,
+                         names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE}));
+  EXPECT_TRUE(drive->perform(*drive->getOperation(names::OPERATION_SEND_ATA_COMMAND)));
   const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE);
   flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, 512);
   EXPECT_TRUE(drive->perform(*flash));
@@ -305,6 +328,25 @@ TEST_F(DeviceTree, RunsDeclaredOperationsOnceTheyAreSwitchedOn) {
                           names::OPERATION_DISCOVER_ARRAY_CONTROLLERS})
     Device::RegisterOperation("test other", name);
   EXPECT_EQ(Core::registeredOperations("test other").size(), 1u);
+}
+
+struct Log : Common::OutputStream {
+  void Accept(std::string_view line) override { text += line; }
+  std::string text;
+};
+
+TEST_F(DeviceTree, LogsFailedOperations) {
+  const Machine machine{};
+  const auto log = std::make_shared<Log>();
+  Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
+  Interface::VantleMod::InitializeModule(true);
+  Interface::VantleMod::InitializeModule(false);
+  ReadDrive misplaced;
+  const OperationReturn result = root->perform(misplaced);
+  Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+  EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));
+  EXPECT_NE(log->text.find("Performing Operation:  OPERATION_READ_PHYSICAL_DRIVE_INFO\n"), std::string::npos);
+  EXPECT_NE(log->text.find("ATTR_NAME_STATUS = ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE\n"), std::string::npos);
 }
 
 }  // namespace
