@@ -75,6 +75,7 @@ void Reenumeration::topDown(Device& device) {
   DebugLogger::LogMessage(progress, "Processing device: " + device.toString());
   device.operations_.clear();
   device.unavailable_.clear();
+  device.write_operations_pending_ = false;
   const bool removes_stale = predicate_.canRemoveStaleChildrenFor(device);
   if (removes_stale)
     for (const auto& child : device.children_) child->deleted_ = true;

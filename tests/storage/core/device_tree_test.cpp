@@ -113,10 +113,11 @@ constexpr Core::Rule<DriveStatus> drive_rules[] = {
     {names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&DriveStatus::sDriveModel>},
     {names::ATTR_NAME_BLOCK_SIZE, Core::as_number<&DriveStatus::wLogicalBlockSize>},
     {names::ATTR_NAME_NCQ_CAPABLE, Core::as_flag<&DriveStatus::bDeviceFlags, 3>},
+    {names::ATTR_NAME_HOTPLUG_SUPPORTED, Core::as_flag<&DriveStatus::bDeviceFlags, 3, false>},
     {names::ATTR_NAME_STATUS,
      Core::as_code<&DriveStatus::bLastFailureReason, reasons, names::ATTR_VALUE_STATUS_UNKNOWN>},
     {names::ATTR_NAME_ROTATIONAL_SPEED, Core::as_number<&DriveStatus::dwRPM>,
-     [](const DriveStatus& status) { return status.dwRPM != 1; }},
+     [](const DriveStatus& status) { return status.dwRPM != 0; }},
 };
 
 struct ReadDrive : OperationFor<Drive> {
@@ -218,6 +219,8 @@ TEST_F(DeviceTree, IsDiscoveredReadAndLinkedPassByPass) {
   EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_BLOCK_SIZE), "4096");
   EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_NCQ_CAPABLE, names::ATTR_VALUE_NCQ_CAPABLE_TRUE));
   EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK));
+  EXPECT_TRUE(drive->hasAttributeAndIsFalse(names::ATTR_NAME_HOTPLUG_SUPPORTED));
+  EXPECT_FALSE(drive->hasAttribute(names::ATTR_NAME_ROTATIONAL_SPEED));
   EXPECT_EQ(Core::findUp<Controller>(*drive), controller);
   EXPECT_EQ((Core::findUp<Array, Root, Controller>(*drive)), root);
 }
