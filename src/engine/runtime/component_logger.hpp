@@ -1,0 +1,58 @@
+// The component's one logger: the summary log, the engineering log and the console, and the count of what became of the
+// flashes. Any thread may use it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <iostream>
+#include <string>
+
+#include "engine/runtime/log_streams.hpp"
+
+class ComponentLogger {
+ public:
+  /// Where a message goes. They add up.
+  enum Output {
+    summary = 1,
+    engineering = 2,
+    terminal = 4,
+    terminal_errors = 8,
+    all_but_errors = 16,
+  };
+
+  enum EventType {
+    flash_failed,
+    refused_by_component,
+    refused_by_user,
+    activated,
+    reboot_needed,
+    power_cycle_needed,
+    flash_interrupted,
+  };
+
+  /// Created when missing.
+  static constexpr const char* defaultLogDirectory = "/var/zrk";
+  /// The summary log's name in it.
+  static constexpr const char* defaultComponentLog = "Component.log";
+
+  explicit ComponentLogger(std::ostream& output = std::cout, std::ostream& errors = std::cerr)
+      : stdout_(output), stderr_(errors) {}
+
+  void printf(int outputs, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+  /// Both are in memory only until they are given a file with reopen().
+  FileLogStream& summaryLog() { return summary_; }
+  FileLogStream& verboseLog() { return engineering_; }
+
+  void logEvent(EventType type, unsigned count = 1) { events_[type] += count; }
+  unsigned eventCount(EventType type) const { return events_[type]; }
+  /// A sentence for each kind of event that occurred, in lines. The last one has no line end.
+  std::string generateReport() const;
+
+ private:
+  FileLogStream summary_{defaultLogDirectory};
+  FileLogStream engineering_{defaultLogDirectory};
+  OutputLogStream stdout_;
+  OutputLogStream stderr_;
+  std::array<std::atomic<unsigned>, flash_interrupted + 1> events_{};
+};

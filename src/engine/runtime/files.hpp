@@ -1,0 +1,72 @@
+// Ordinary files: logs, XML files and firmware images. Nothing here throws when a file can't be used.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/runtime/output.hpp"
+
+namespace FileManager {
+
+namespace FileInterface {
+
+/// Whether there is something at the path that may be read.
+bool exists(const std::string& path);
+
+std::string join(std::string_view directory, std::string_view name);
+
+/// What follows the last "/".
+std::string basename(std::string_view path);
+
+}  // namespace FileInterface
+
+/// An open file. It is closed with the object.
+class FileHandler : public OutputInterface {
+ public:
+  enum class Mode {
+    read,
+    write,  ///< creates the file, or empties it
+    append
+  };
+
+  /// No file.
+  FileHandler() = default;
+  FileHandler(std::string path, Mode mode);
+
+  bool isOpen() const { return file_ != nullptr; }
+  const std::string& getPath() const { return path_; }
+
+  /// All that follows, or nothing when it can't be read to its end.
+  std::optional<std::string> read();
+
+  /// The bytes are with the system when this returns. Fewer than were given: the disk is full, for example.
+  std::int64_t write(const void* data, std::size_t size) override;
+  using OutputInterface::write;
+
+ private:
+  struct Close {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+  };
+
+  std::string path_;
+  std::unique_ptr<std::FILE, Close> file_;
+};
+
+class Directory {
+ public:
+  explicit Directory(std::string path) : path_(std::move(path)) {}
+
+  const std::string& getPath() const { return path_; }
+  /// What it holds now, in the system's order, without "." and "..". A directory that can't be read holds nothing.
+  std::vector<std::string> names() const;
+
+ private:
+  std::string path_;
+};
+
+}  // namespace FileManager

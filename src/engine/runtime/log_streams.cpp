@@ -1,0 +1,77 @@
+#include "engine/runtime/log_streams.hpp"
+
+#include <cstring>
+#include <filesystem>
+
+#include "engine/runtime/common_time.hpp"
+#include "engine/runtime/extensions.hpp"
+
+using Extensions::String::replaceAll;
+
+void FileLogStream::reopen(const std::string& path) {
+  const CommonLock lock(mutex_);
+  open(path);
+  if (!path.empty() && !file_.isOpen())
+    throw FailedOpenException() << "stream at <" << path << "> (" << path.size() << ")";
+}
+
+std::string FileLogStream::getPath() const {
+  const CommonLock lock(mutex_);
+  return file_.getPath();
+}
+
+std::string FileLogStream::readBuffer() const {
+  const CommonLock lock(mutex_);
+  return text_;
+}
+
+void FileLogStream::toggleTimestamp(bool on) {
+  const CommonLock lock(mutex_);
+  timestamps_ = on;
+}
+
+std::string FileLogStream::timestamp() { return "[ " + CommonTime().toStr() + " ] "; }
+
+std::int64_t FileLogStream::write(const void* data, std::size_t size) {
+  const auto* const text = static_cast<const char*>(data);
+  const CommonLock lock(mutex_);
+  const std::string added = format({text, strnlen(text, size)});
+  text_ += added;
+  if (const std::string path = file_.getPath(); !path.empty() && !append(added)) {
+    open(path);
+    append(text_);
+  }
+  return static_cast<std::int64_t>(size);
+}
+
+void FileLogStream::open(const std::string& path) {
+  if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_) {
+    std::error_code error;
+    std::filesystem::create_directories(own_directory_, error);
+  }
+  file_ = FileManager::FileHandler(path, FileManager::FileHandler::Mode::append);
+}
+
+std::string FileLogStream::format(const std::string& text) const {
+  std::string lines = replaceAll(text, "\r\n", "\n");
+  if (!timestamps_ || lines.empty()) return lines;
+  const std::string time = timestamp();
+  const bool ended = lines.ends_with('\n');
+  if (ended) lines.pop_back();
+  lines = replaceAll(lines, "\n", "\n" + time);
+  if (ended) lines += '\n';
+  return text_.empty() || text_.ends_with('\n') ? time + lines : lines;
+}
+
+bool FileLogStream::append(const std::string& text) {
+  // A file that was deleted can still be written, but nobody would find the text.
+  return FileManager::FileInterface::exists(file_.getPath()) &&
+         file_.write(text.data(), text.size()) == static_cast<std::int64_t>(text.size());
+}
+
+std::int64_t OutputLogStream::write(const void* data, std::size_t size) {
+  const CommonLock lock(mutex_);
+  stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush();
+  stream_.clear();  // the next text has a chance of its own
+  return static_cast<std::int64_t>(size);
+}

@@ -1,0 +1,32 @@
+// Questions to the person at the console.
+#pragma once
+
+#include <cstddef>
+#include <iostream>
+#include <string>
+#include <vector>
+
+#include "engine/runtime/exception.hpp"
+
+class Questioner {
+ public:
+  FW_EXCEPTION(EmptyOptionListException, RuntimeExceptionBase, "No options listed for menu printout");
+  FW_EXCEPTION(EndOfInputException, RuntimeExceptionBase, "The input ended before the question was answered");
+
+  explicit Questioner(std::istream& answers = std::cin, std::ostream& questions = std::cout,
+                      std::ostream& complaints = std::cerr)
+      : answers_(answers), questions_(questions), complaints_(complaints) {}
+
+  /// Shows the options as a menu, a page at a time (a page size of 0: all at once), and asks until the answer is valid.
+  /// Returns the places of the chosen ones, counted from 0, in ascending order.
+  std::vector<std::size_t> userSelectFromMenu(const std::vector<std::string>& options, const std::string& question,
+                                              std::size_t pageSize);
+
+ private:
+  void print_menu(const std::vector<std::string>& page, std::size_t first_number);
+  std::string ask(const std::string& prompt);
+
+  std::istream& answers_;
+  std::ostream& questions_;
+  std::ostream& complaints_;
+};

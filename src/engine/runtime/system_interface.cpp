@@ -1,0 +1,35 @@
+#include "engine/runtime/system_interface.hpp"
+
+#include <sys/utsname.h>
+
+#include <cstdlib>
+
+#include "engine/runtime/extensions.hpp"
+
+using namespace Extensions;
+
+namespace {
+
+std::string variable(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
+}
+
+bool in_update_environment() { return String::endsWithi(variable("HDU_BOOTENV_SMPJTB"), "yes"); }
+bool started_by_manager() { return String::toNumber<int>(variable("ZIDOVUD")) >= 1; }
+
+}  // namespace
+
+bool SystemInterface::isOnline() { return !in_update_environment() && !started_by_manager(); }
+bool SystemInterface::runningFromQuarvel() { return in_update_environment() && started_by_manager(); }
+
+std::string SystemInterface::getKernelInfo() {
+  utsname kernel{};
+  uname(&kernel);
+  std::string text = std::string("Name:    ") + kernel.sysname + "\n";
+  text += std::string("Version: ") + kernel.version + "\n";
+  text += std::string("Node:    ") + kernel.nodename + "\n";
+  text += std::string("Release: ") + kernel.release + "\n";
+  text += std::string("Arch:    ") + kernel.machine + "\n";
+  return text;
+}

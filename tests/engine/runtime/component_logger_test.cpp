@@ -1,0 +1,104 @@
+#include "engine/runtime/component_logger.hpp"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "tests/support/machine.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+namespace {
+
+std::string content(const std::string& path) {
+  return FileManager::FileHandler(path, FileManager::FileHandler::Mode::read).read().value_or("none");
+}
+
+TEST(LogFile, BeginsEachLineWithTheTime) {
+  const Machine machine{};
+  FileLogStream log;
+  log.toggleTimestamp(true);
+  log << "a\nb\n";
+  log << "c";
+  log << "d\r\n";
+  log << "\n"
+      << "x\r\ny";
+  std::string text = log.readBuffer();
+  for (std::size_t time; (time = text.find("[ ")) != text.npos;)
+    text.replace(time, text.find("] ", time) + 2 - time, "@");
+  EXPECT_EQ(text, "@a\n@b\n@cd\n@\n@x\n@y");
+}
+
+TEST(LogFile, IsWrittenAgainWhenItVanished) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a.log";
+  std::ofstream(path) << "earlier run\n";
+  FileLogStream log;
+  log << "in memory\n";
+  log.reopen(path);
+  log << "first\n";
+  EXPECT_EQ(content(path), "earlier run\nfirst\n");
+  std::filesystem::remove(path);
+  log << "second\n";
+  log << "third\n";
+  EXPECT_EQ(content(path), "in memory\nfirst\nsecond\nthird\n");
+}
+
+TEST(LogFile, ThatCanNotBeWrittenStopsNobody) {
+  const TemporaryFolder folder;
+  FileLogStream log;
+  log.reopen("/dev/full");
+  EXPECT_EQ(log.write("text"), 4);
+  std::filesystem::create_directory(folder / "logs");
+  log.reopen(folder / "logs/a.log");
+  std::filesystem::remove_all(folder / "logs");
+  EXPECT_EQ(log.printf("%d\n", 12), 3);
+  std::filesystem::create_directory(folder / "logs");
+  log << "end";
+  EXPECT_EQ(content(folder / "logs/a.log"), "text12\nend");
+
+  std::ofstream full("/dev/full");
+  OutputLogStream console(full);
+  EXPECT_EQ(console.write("text"), 4);
+  EXPECT_TRUE(full.good());
+}
+
+TEST(LogFile, NeedsADirectoryThatExistsUnlessItIsItsOwn) {
+  const TemporaryFolder folder;
+  FileLogStream log(folder / "var/own");
+  log.reopen(folder / "var/own/a.log");
+  EXPECT_EQ(log.getPath(), folder / "var/own/a.log");
+  EXPECT_TRUE(std::filesystem::exists(log.getPath()));
+  EXPECT_THROW(log.reopen(folder / "var/other/a.log"), FileLogStream::FailedOpenException);
+  log.reopen("");
+  EXPECT_EQ(log.getPath(), "");
+}
+
+TEST(ComponentLogger, WritesToTheOutputsOfTheMask) {
+  std::ostringstream output, errors;
+  ComponentLogger logger(output, errors);
+  logger.printf(1, "%d", 1);
+  logger.printf(2, "%d", 2);
+  logger.printf(5, "%d", 5);
+  logger.printf(9, "%d", 9);
+  logger.printf(16, "%d", 6);
+  EXPECT_EQ(logger.summaryLog().readBuffer(), "1596");
+  EXPECT_EQ(logger.verboseLog().readBuffer(), "26");
+  EXPECT_EQ(output.str(), "56");
+  EXPECT_EQ(errors.str(), "9");
+}
+
+TEST(ComponentLogger, ReportsWhatBecameOfTheFlashes) {
+  ComponentLogger logger;
+  EXPECT_EQ(logger.generateReport(), "");
+  logger.logEvent(ComponentLogger::reboot_needed, 2);
+  logger.logEvent(ComponentLogger::activated);
+  logger.logEvent(ComponentLogger::refused_by_user, 3);
+  logger.logEvent(ComponentLogger::flash_interrupted);
+  EXPECT_EQ(logger.generateReport(),
+            "User opted to not flash 3 devices\n1 new FW image has been activated\n"
+            "Reboot needed to activate 2 new FW images\n1 flash attempt failed due to user interrupt");
+}
+
+}  // namespace
