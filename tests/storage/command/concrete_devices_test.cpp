@@ -38,7 +38,7 @@ TEST(ConcreteDevices, IdentifyThemselves) {
   ConcreteSCSIDevice drive(first_drive);
   SCSIIdentify inquiry;
   ASSERT_TRUE(inquiry(drive));
-  EXPECT_EQ(trimmed({inquiry.result()->product, 16}), "XY100");
+  EXPECT_EQ(trimmed(field_text(inquiry.result()->product)), "XY100");
   VPDPage80 serial;
   ASSERT_TRUE(serial(drive));
   EXPECT_EQ(serial.serialNumber(), "77");
@@ -46,7 +46,7 @@ TEST(ConcreteDevices, IdentifyThemselves) {
   ConcreteATADevice sata(first_drive);
   ATAIdentify ata;
   ASSERT_TRUE(ata(sata));
-  EXPECT_EQ(trimmed({ata.result()->model, 40}), "XY100");
+  EXPECT_EQ(trimmed(field_text(ata.result()->model)), "XY100");
 }
 
 TEST(ConcreteDevices, TakeFirmware) {
