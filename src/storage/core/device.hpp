@@ -65,8 +65,10 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// False for a device that has left the tree, or that the discovery at work has not found again so far.
   bool isValid() const { return !deleted_; }
   std::shared_ptr<Device> getDevicePtr() { return shared_from_this(); }
+  /// Null for the root and for a device that has left the tree.
   std::shared_ptr<Device> pParent() const { return parent_.lock(); }
-  const Devices& children() const { return children_; }
+  /// As they are now: an operation can receive more of them while it goes through these.
+  Devices children() const { return children_; }
   /// The device with this id, anywhere in the tree.
   std::shared_ptr<Device> find(std::string_view id);
 

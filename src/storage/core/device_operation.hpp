@@ -7,8 +7,7 @@
 //     Core::OperationReturn visit(Schema::Port& port) override;
 //   };
 //
-// The catalogue registers it for a type (operation_registry.hpp), re-enumeration performs it, and anyone else by
-// request:
+// The catalogue registers it for a type (operation_registry.hpp). Re-enumeration performs it then, and so can others:
 //
 //   if (const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE)) {
 //     flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, size);

@@ -1,5 +1,5 @@
-// Most attributes say what one field of a device's reply holds. Such a rule is a row {attribute, how, when it is
-// valid}:
+// Most attributes say what one field of a device's reply holds. Each is a row: its name, how to read the field, and at
+// times when it is valid.
 //
 //   using Status = payload::PHYSICAL_DRIVE_STATUS;
 //   constexpr Core::Rule<Status> rules[] = {

@@ -27,7 +27,7 @@ class Reenumeration {
   template <class Pass>
   void forChildren(Device& device, Pass pass) {
     if (predicate_.canReenumerateChildrenFor(device))
-      for (const auto& child : Device::Devices(device.children_)) (this->*pass)(*child);
+      for (const auto& child : device.children()) (this->*pass)(*child);
   }
 
   void dropAssociations(Device& device);
