@@ -8,7 +8,7 @@ namespace simulator {
 namespace {
 
 enum Function : std::uint8_t { report_general = 0x00, discover = 0x10 };
-enum Result : std::uint8_t { accepted = 0x00, unknown_function = 0x01, no_such_phy = 0x10 };
+enum Failure : std::uint8_t { unknown_function = 0x01, no_such_phy = 0x10 };
 
 class Expander : public Adapter {
  public:
@@ -21,13 +21,12 @@ class Expander : public Adapter {
     Bytes response(56);
     response[0] = 0x41;
     response[1] = function;
-    response[2] = function == report_general                                          ? accepted
-                  : function != discover                                              ? unknown_function
-                  : command.block.size() < 10 || command.block[9] >= attached_.size() ? no_such_phy
-                                                                                      : accepted;
-    if (response[2] != accepted) return {std::move(response)};
     if (function == report_general)
       response[9] = static_cast<std::uint8_t>(attached_.size());
+    else if (function != discover)
+      response[2] = unknown_function;
+    else if (command.block.size() < 10 || command.block[9] >= attached_.size())
+      response[2] = no_such_phy;
     else
       describe_phy(command.block[9], response);
     return {std::move(response)};

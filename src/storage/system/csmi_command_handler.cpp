@@ -65,10 +65,8 @@ int CSMICommandHandler::SendCSMISSPPassthruCommand(OpenDeviceNode& node, const C
   command.body.phy = address.phy;
   command.body.port = Csmi_SspFrame::any_port;
   command.body.sasAddress = address.sasAddress;
-  // A controller behind such a node knows its devices by LUN address.
-  const Protocol protocol = node.protocol();
-  if (protocol == Protocol::CISS_PQI || protocol == Protocol::CSMI_PQI || protocol == Protocol::ESXnPQI)
-    command.body.lun = address.sasAddress;
+  const bool by_lun = node.protocol() == Protocol::CSMI_PQI;  // a controller, which knows its devices by LUN address
+  if (by_lun) command.body.lun = address.sasAddress;
   command.header.direction = (command.body.flags & Csmi_SspFrame::to_device) != 0;
   if (command.header.direction) command.body.flags = Csmi_SspFrame::to_device;  // the driver takes one direction
 

@@ -34,7 +34,12 @@ OpenDeviceNode OpenDeviceNode::at(const std::string& path) {
 void OpenDeviceNode::open(std::string path) {
   constexpr std::string_view marker = ":CSMIDEVID:";
   if (const auto at = path.find(marker); at != path.npos) {
-    device_index_ = number_in<int>(std::string_view(path).substr(at + marker.size())).value_or(0);
+    const auto index = number_in<std::uint16_t>(std::string_view(path).substr(at + marker.size()));
+    if (!index) {
+      error_ = ENODEV;
+      return;
+    }
+    device_index_ = *index;
     path.resize(at);
   }
   block_scsi_ = path.find("/dev/bsg") != path.npos;

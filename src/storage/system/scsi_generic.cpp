@@ -20,7 +20,7 @@ std::uint32_t timeout_of(const SCSIRequest& request, std::chrono::milliseconds s
   return static_cast<std::uint32_t>(std::clamp<std::int64_t>(wanted, shortest.count(), 0xFFFFFFFF));
 }
 
-/// The command never got to the device, or no answer came back, when the transport has something to say.
+/// When the transport has something to say, the command did not reach the device or its answer did not come back.
 int verdict(int error, const char* transport_name, std::uint32_t transport_status, std::uint32_t driver_status) {
   if (error == 0 && transport_status == 0) return 0;
   DebugLogger::Log(DebugLogger::scsi, "IOCTL error: %d", error);

@@ -151,6 +151,26 @@ TEST(SendCommand, CallsABusyDriverAgain) {
   }
 }
 
+TEST(SendCommand, KeepsTimeoutsWithinWhatDriversTake) {
+  const Machine machine{"controller driver=legacy", "controller driver=block-scsi"};
+  const struct {
+    Protocol protocol;
+    std::string node;
+    std::uint32_t given, sent;
+  } cases[] = {{Protocol::CISS, "/dev/qnka0", 0, 30},      {Protocol::CISS, "/dev/qnka0", 1000, 600},
+               {Protocol::CISS, "/dev/bsg/qnka0", 10, 30}, {Protocol::CISS, "/dev/bsg/qnka0", 1000, 1000},
+               {Protocol::SCSI, "/dev/qnka0", 0, 30},      {Protocol::SCSI, "/dev/qnka0", 1, 1},
+               {Protocol::SCSI, "/dev/bsg/qnka0", 0, 30}};
+  for (const auto& [protocol, node, given, sent] : cases) {
+    const std::uint8_t block[6] = {};
+    SCSIRequest request;
+    request.timeout = given;
+    request.cdb = block;
+    EXPECT_TRUE(SendSCSICommand(device_handle(protocol, node, ""), request));
+    EXPECT_EQ(machine->traffic.log().back().timeout, sent) << node << " " << given;
+  }
+}
+
 // A drive takes the image only when all of it has come, so the length and the direction were right too.
 TEST(SendCommand, SendsLongDataWholeOrNotAtAll) {
   for (const Road& road : all_roads()) {
@@ -208,7 +228,6 @@ TEST(SendCommand, SendsToANodeThatTakesScsiCommandsItself) {
     request.sense = sense;
     const std::string handle = device_handle(Protocol::SCSI, node, "");
     EXPECT_TRUE(SendSCSICommand(handle, request));
-    EXPECT_EQ(machine->traffic.log().back().timeout, 30u);
     for (const Fault fault : {Fault::timed_out, Fault::refused}) {
       machine->traffic.disturb(fault, any_command());
       EXPECT_FALSE(SendSCSICommand(handle, request));
