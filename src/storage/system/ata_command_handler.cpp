@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/sense_data.hpp"
+
 namespace Core::SysMod {
 
 using Interface::SysMod::Command::ATARequest;
@@ -33,8 +35,9 @@ std::optional<std::array<std::uint8_t, 16>> ATACommandHandler::ConvertToSCSIRequ
 }
 
 bool ATACommandHandler::CheckSenseData(std::span<const std::uint8_t> sense) {
-  constexpr std::uint8_t error = 0x01;
-  if (sense.empty()) return false;
+  constexpr std::uint8_t error = 0x01, recovered_error = 1;
+  // With a higher key the command may have failed on its way to the drive, and bring no registers.
+  if (sense.empty() || SenseData::parse(sense).key > recovered_error) return false;
   switch (sense[0] & 0x7F) {
     case 0x00: return true;
     case 0x70:

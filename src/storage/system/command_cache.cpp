@@ -135,9 +135,6 @@ bool ProcessLogicalIOCommand(const std::string& handle, LogicalIORequest& reques
 bool ProcessSMPCommand(const std::string& handle, SMPRequest& request) {
   return forward(handle, request, SendSMPCommand);
 }
-bool ProcessControllerResetCommand(const std::string& handle, ControllerResetRequest& request) {
-  return forward(handle, request, SendControllerResetCommand);
-}
 bool ProcessRegNewDisk(const std::string& handle) {
   struct Nothing {
   } nothing;

@@ -21,8 +21,6 @@ bool ProcessCSMICommand(const std::string& handle, Interface::SysMod::Command::C
 bool ProcessNVMECommand(const std::string& handle, Interface::SysMod::Command::NVMERequest& request);
 bool ProcessLogicalIOCommand(const std::string& handle, Interface::SysMod::Command::LogicalIORequest& request);
 bool ProcessSMPCommand(const std::string& handle, Interface::SysMod::Command::SMPRequest& request);
-bool ProcessControllerResetCommand(const std::string& handle,
-                                   Interface::SysMod::Command::ControllerResetRequest& request);
 bool ProcessRegNewDisk(const std::string& handle);
 
 /// Any change of the switch forgets all controllers. Switching off clears the default flag, too.

@@ -1,6 +1,5 @@
 #include "storage/system/nvme_management.hpp"
 
-#include <algorithm>
 #include <cerrno>
 #include <limits>
 
@@ -22,9 +21,7 @@ constexpr host::Callback adapter_callbacks[] = {{16, adapter_info_parameters}, {
 constexpr std::uint32_t version = 0x01000000;
 constexpr host::ManagementSignature globalSignature{version, "nvmeMgmt", "VMware", driver_callbacks};
 
-constexpr std::uint32_t every_namespace = 0xFFFFFFFF;
 constexpr std::uint8_t no_namespace_selected = 0xFF;
-constexpr std::uint64_t second = 1'000'000;
 
 }  // namespace
 
@@ -61,32 +58,6 @@ int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, st
                          .dword10 = controller,
                          .namespaceSelector = no_namespace_selected,
                          .fromDevice = 1,
-                         .timeout = 2 * second};
+                         .timeout = 2'000'000};
   return Nvme_AdminPassthru(adapter, block, data);
-}
-
-int Nvme_FWDownload(host::ManagementSession& adapter, host::ConstBytes image) {
-  constexpr std::size_t piece_size = 8192, unit = 4;
-  if (image.empty() || image.size() % unit != 0 || image.size() > std::numeric_limits<std::uint32_t>::max())
-    return -EINVAL;
-  int status = 0;
-  for (std::size_t offset = 0; offset < image.size() && status == 0; offset += piece_size) {
-    const auto piece = image.subspan(offset, std::min(piece_size, image.size() - offset));
-    Nvme_PassThrough block{.opcode = 0x11,
-                           .namespaceId = every_namespace,
-                           .dword10 = static_cast<std::uint32_t>(piece.size() / unit - 1),
-                           .dword11 = static_cast<std::uint32_t>(offset / unit),
-                           .timeout = 2 * second};
-    status = Nvme_AdminPassthru(adapter, block, host::outgoing(piece));
-  }
-  return status;
-}
-
-int Nvme_FWActivate(host::ManagementSession& adapter, std::uint8_t slot, std::uint8_t action) {
-  Nvme_PassThrough block{.opcode = 0x10,
-                         .namespaceId = every_namespace,
-                         .dword10 = (action & 3u) << 3 | (slot & 7u),
-                         .fromDevice = 1,
-                         .timeout = 60 * second};  // the drive writes its flash memory meanwhile
-  return Nvme_AdminPassthru(adapter, block);
 }

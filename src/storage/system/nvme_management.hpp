@@ -27,10 +27,3 @@ int Nvme_AdminPassthru(host::ManagementSession& adapter, Nvme_PassThrough& block
 
 /// Asks for the data of a namespace, or of the controller when the number is negative.
 int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, std::span<std::uint8_t, 4096> data);
-
-/// Sends a firmware image in pieces, up to the first that fails. The image consists of whole double words.
-int Nvme_FWDownload(host::ManagementSession& adapter, host::ConstBytes image);
-
-/// Commits the image that was sent, or activates the slot's. The drive can have done so and still return a status that
-/// asks for a reset: 10Bh a conventional one, 110h one of the subsystem, 111h one of the controller.
-int Nvme_FWActivate(host::ManagementSession& adapter, std::uint8_t slot, std::uint8_t action);

@@ -2,9 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/support/controller.hpp"
-#include "tests/support/machine.hpp"
-
 namespace {
 
 using Core::SysMod::ATACommandHandler;
@@ -63,6 +60,7 @@ TEST(ATACommandHandler, TakesOnlyRegistersWithoutErrorForSuccess) {
       {descriptor(0x09, 0x50, 21), false},
       {{0x70, 0, 0, 0, 0x50}, true},
       {{0xF0, 0, 0, 0, 0x51}, false},
+      {{0x70, 0, 0x05, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x20, 0}, false},
       {{0x70, 0, 0, 0}, false},
       {{0x7E, 0, 0, 0, 0x50}, false},
   };
