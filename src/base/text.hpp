@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
 #include <cstddef>
 #include <cstring>
+#include <optional>
 #include <string_view>
 
 /// The field up to its first NUL. The view lives as long as the field.
@@ -22,4 +24,13 @@ inline std::string_view trimmed_right(std::string_view text) {
 inline std::string_view trimmed(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(text_blanks), text.size()));
   return trimmed_right(text);
+}
+
+/// The number that the text consists of; none when there is anything else in it, or when it doesn't fit.
+template <class Number>
+std::optional<Number> number_in(std::string_view text, int base = 10) {
+  Number number{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
+  if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
+  return number;
 }
