@@ -50,7 +50,9 @@ class Hardware : public hal::StorageApiInterface {
   bool exists(const std::string& id) override { return devices.contains(id); }
   std::string getAttribute(const std::string& id, const std::string& name) override;
   Identities getAttachedDevices(const std::string& id, const std::string& type) override;
-  Identities getAssociatedDevices(const std::string& id) override { return devices.at(id).associates; }
+  Identities getAssociatedDevices(const std::string& id) override {
+    return exists(id) ? devices.at(id).associates : Identities();
+  }
 
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return answer("SCSI_Inquiry", id); }
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t) override {

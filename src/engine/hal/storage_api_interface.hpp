@@ -35,6 +35,9 @@ struct AttributeSymbols {
   };
 };
 
+/// Names one of those texts: &AttributeSymbols::CtrlAttrSlot.
+using Symbol = std::string AttributeSymbols::*;
+
 /// The heartbeat of transfers that nobody watches.
 inline HeartbeatStub unwatched;
 

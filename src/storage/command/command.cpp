@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 
+#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/common/synchronization.hpp"
 
@@ -106,13 +106,7 @@ bool ATACommand::sendCommand(ATADevice& device) {
 }
 
 std::string ATACommand::ResultRegisters() const {
-  std::string text;
-  for (const std::uint8_t value : std::span(Request().returned).first<11>()) {
-    char digits[4];
-    std::snprintf(digits, sizeof digits, " %02X", value);
-    text += digits;
-  }
-  return text.substr(1);
+  return Conversion::arrayToString(std::span(Request().returned).first<11>(), " ");
 }
 
 bool NVMECommand::operator()(NVMEDevice& device) {

@@ -2,7 +2,7 @@
 // it on a device and reads how it ended:
 //
 //   VPDPage80 serial;
-//   if (serial(drive)) publish(serial.result()->text());
+//   if (serial(drive)) publish(serial.serialNumber());
 //
 // Running one returns true only when the device took it and carried it out. It can be run again, and then tells about
 // its last run. scsi_commands.hpp, controller_command.hpp, ata_commands.hpp and firmware_commands.hpp hold the

@@ -1,10 +1,10 @@
 #include "storage/command/firmware_commands.hpp"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 #include <optional>
 
+#include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/common/synchronization.hpp"
 
@@ -72,11 +72,9 @@ std::size_t line_end(ConstBytes text) {
 /// The length of the record that the text begins with.
 std::optional<std::size_t> record_length(ConstBytes text) {
   if (text.size() < 4 || text[0] != 'S') return std::nullopt;
-  const char* const digits = reinterpret_cast<const char*>(&text[2]);
-  unsigned count = 0;
-  if (std::from_chars(digits, digits + 2, count, 16).ptr != digits + 2 || text.size() < 4 + 2 * count)
-    return std::nullopt;
-  return 4 + 2 * count;
+  const auto count = number_in<std::size_t>({reinterpret_cast<const char*>(&text[2]), 2}, 16);
+  if (!count || text.size() < 4 + 2 * *count) return std::nullopt;
+  return 4 + 2 * *count;
 }
 
 /// Blocks of whole records. None when the text holds anything else, but for what files are padded with at their end.

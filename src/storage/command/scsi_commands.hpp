@@ -8,6 +8,8 @@
 
 template <MadeOfBytes Record, std::size_t Length, std::uint8_t... Block>
 class SCSIQuery : public Query<ScsiCommand, Record> {
+  static_assert(sizeof...(Block) == 6 || sizeof...(Block) == 10 || sizeof...(Block) == 16);
+
  public:
   SCSIQuery() : Query<ScsiCommand, Record>(Length, std::vector<std::uint8_t>{Block...}) {}
 };

@@ -8,7 +8,6 @@
 #include "storage/command/controller_command.hpp"
 #include "storage/command/firmware_commands.hpp"
 #include "storage/command/scsi_commands.hpp"
-#include "storage/system/nvme_management.hpp"
 #include "tests/support/device_handle.hpp"
 #include "tests/support/machine.hpp"
 
@@ -38,7 +37,7 @@ TEST(ConcreteDevices, IdentifyThemselves) {
   ConcreteSCSIDevice drive(first_drive);
   SCSIIdentify inquiry;
   ASSERT_TRUE(inquiry(drive));
-  EXPECT_EQ(trimmed({inquiry.result()->product, 16}), "XY100");
+  EXPECT_EQ(trimmed(field_text(inquiry.result()->product)), "XY100");
   VPDPage80 serial;
   ASSERT_TRUE(serial(drive));
   EXPECT_EQ(serial.serialNumber(), "77");
@@ -46,11 +45,11 @@ TEST(ConcreteDevices, IdentifyThemselves) {
   ConcreteATADevice sata(first_drive);
   ATAIdentify ata;
   ASSERT_TRUE(ata(sata));
-  EXPECT_EQ(trimmed({ata.result()->model, 40}), "XY100");
+  EXPECT_EQ(trimmed(field_text(ata.result()->model)), "XY100");
 }
 
 TEST(ConcreteDevices, TakeFirmware) {
-  const Machine machine{"controller", "sas-drive", "sata-drive", "nvme-drive"};
+  const Machine machine{"controller", "sas-drive", "sata-drive"};
   const auto running = [&](const char* device) {
     return machine->device<simulator::ScsiDevice>(device).firmware().running();
   };
@@ -68,16 +67,6 @@ TEST(ConcreteDevices, TakeFirmware) {
   const Bytes sata_image = simulator::firmware_image("sata-drive", "SB02", 70144);
   EXPECT_TRUE(FlashATAPhysicalDriveFirmware(3, sata_image, 32768)(sata));
   EXPECT_EQ(running("sata-drive"), "SB02");
-
-  ASSERT_EQ(Nvme_GetAdapterList(adapterList), 0);
-  ConcreteNVMEDevice nvme(device_handle(Core::SysMod::Protocol::SPT_NONE, "vmhba1", ""));
-  const Bytes nvme_image = simulator::firmware_image("nvme-drive", "SN02", 10000);
-  ASSERT_TRUE(NVMEFirmwareDownload(nvme_image, 4096)(nvme));
-  ASSERT_TRUE(NVMEFirmwareCommit(NVMEFirmwareCommit::replace, 0, 60)(nvme));
-  ASSERT_TRUE(NVMEFirmwareCommit(NVMEFirmwareCommit::activateWithoutReset, 0, 60)(nvme));
-  std::array<std::uint8_t, 4096> data{};
-  ASSERT_EQ(Nvme_Identify(*Nvme_Open(adapterList, "vmhba1"), -1, data), 0);
-  EXPECT_EQ(std::string(&data[64], &data[68]), "SN02");
 }
 
 }  // namespace

@@ -104,6 +104,10 @@ TEST(FlashSESFirmware, RepeatsAPieceWhileTheProcessorIsBusy) {
   EXPECT_FALSE(flash(processor));
   EXPECT_EQ(processor.sent.size(), 11);
   EXPECT_EQ(flash.bSenseKey(), 6);
+
+  processor.answers = {{.scsiStatus = 2, .sense = {5, 0x2C, 0, {}}, .information = 0x01020304}};
+  EXPECT_FALSE(flash(processor));
+  EXPECT_EQ(flash.addtionalStatus(), 0x01020304);
 }
 
 TEST(FlashSESFirmware, SendsRecordsWhole) {

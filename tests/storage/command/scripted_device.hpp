@@ -12,6 +12,7 @@ struct Answer {
   Bytes data;
   std::uint8_t scsiStatus = 0;
   SenseData sense;
+  be32 information;  ///< that came with the sense data
   std::uint16_t commandStatus = 0;
   std::int32_t lowLevelStatus = 0;
   bool sent = true;
@@ -82,7 +83,8 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
     request.commandStatus = answer.commandStatus;
     request.scsiStatus = answer.scsiStatus;
     if (answer.scsiStatus) {
-      const auto sense = answer.sense.fixed();
+      auto sense = answer.sense.fixed();
+      std::ranges::copy(bytes_of(answer.information), &sense[3]);
       request.senseLength = static_cast<std::uint32_t>(std::min(sense.size(), request.sense.size()));
       std::copy_n(sense.begin(), request.senseLength, request.sense.begin());
     }

@@ -1,0 +1,49 @@
+// Searches the tree for devices by what their attributes say.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/hal/device_base.hpp"
+
+namespace hal {
+
+/// Finds the devices that have all of the values, one for an attribute.
+///
+///   DeviceBase::AndDeviceFinder drives;
+///   drives.add(names.AttrType, names.PhysicalDriveAttrNameType, true);
+///   controller.find(drives).size();
+class DeviceBase::DeviceFinder {
+ public:
+  FW_EXCEPTION(InvalidFinderAttributeNameException, RuntimeExceptionBase,
+               "Invalid search parameter for attribute name");
+  FW_EXCEPTION(EmptyMatcherListException, RuntimeExceptionBase, "Searching without any matchers");
+  FW_EXCEPTION(DuplicateMatcherException, RuntimeExceptionBase, "Tried to add matcher already registered with finder");
+
+  DeviceFinder() = default;
+
+  /// Asks for a value, in exactly this case or in any. The empty value finds devices that lack the attribute.
+  void add(const std::string& name, const std::string& value, bool exact);
+  bool deviceMatches(const DeviceBase& device) const;
+
+ protected:
+  explicit DeviceFinder(bool any) : any_(any) {}
+
+ private:
+  struct Value {
+    std::string text;
+    bool exact;
+  };
+
+  std::map<std::string, std::vector<Value>> matchers_;  ///< by attribute, so that each is read once for a device
+  bool any_ = false;
+};
+
+/// Finds the devices that have one of the values. An attribute can have several.
+class DeviceBase::OrDeviceFinder : public DeviceFinder {
+ public:
+  OrDeviceFinder() : DeviceFinder(true) {}
+};
+
+}  // namespace hal

@@ -1,0 +1,268 @@
+#include "engine/hal/flash_device.hpp"
+
+#include <array>
+#include <chrono>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "base/payloads.hpp"
+#include "base/text.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/system_interface.hpp"
+#include "engine/runtime/version.hpp"
+#include "host/host.hpp"
+
+namespace hal {
+
+using S = AttributeSymbols;
+
+bool FlashDeviceBase::setFlashType(FlashType type, bool force) {
+  const bool supported = supportFlashType(type);
+  if (supported || force) flash_type_ = type;
+  return supported;
+}
+
+std::int64_t FlashDeviceBase::write(const void* data, std::size_t size) {
+  log_.append(static_cast<const char*>(data), size);
+  return static_cast<std::int64_t>(size);
+}
+
+std::string FlashDeviceBase::toStr() const {
+  std::string text = DeviceBase::toStr();
+  if (!log_.empty()) text += "\tLog:\n\t  " + Extensions::String::replaceAll(log_, "\n", "\n\t  ") + "\n";
+  return text;
+}
+
+std::string FlashDeviceBase::toStr(FlashType type) {
+  if (type == FlashType::ndu) return "NDU";
+  return type == FlashType::deferred ? "Deferred" : "Unknown";
+}
+
+namespace FlashDevice {
+namespace {
+
+struct Interface {
+  Symbol value;
+  Disk::ProtocolType protocol;
+  Disk::DiskType type;
+};
+
+constexpr Interface interfaces[] = {
+    {&S::PhysicalDriveAttrInterfaceValueSATA, Disk::ProtocolSATA, Disk::DiskNonSSD},
+    {&S::PhysicalDriveAttrInterfaceValueSSSATA, Disk::ProtocolSATA, Disk::DiskSSD},
+    {&S::PhysicalDriveAttrInterfaceValueSAS, Disk::ProtocolSAS, Disk::DiskNonSSD},
+    {&S::PhysicalDriveAttrInterfaceValueSSSAS, Disk::ProtocolSAS, Disk::DiskSSD},
+    {&S::PhysicalDriveAttrInterfaceValueNVME, Disk::ProtocolNVMe, Disk::DiskSSD},
+    {&S::PhysicalDriveAttrValueNvmeSsd, Disk::ProtocolNVMe, Disk::DiskSSD},
+};
+
+/// A mode of WRITE BUFFER, and what a drive that has it says.
+struct Mode {
+  std::uint8_t mode;
+  std::uint8_t flags;
+};
+
+constexpr Mode mode_05{0x05, _WriteBufferModes::mode_05};
+constexpr Mode mode_07{0x07, _WriteBufferModes::mode_07};
+constexpr Mode mode_0d{0x0d, _WriteBufferModes::mode_0d | _WriteBufferModes::deferred};
+constexpr Mode mode_0e{0x0e, _WriteBufferModes::mode_0e | _WriteBufferModes::deferred};
+constexpr std::initializer_list<Mode> sas_modes = {mode_07, mode_0e, mode_05, mode_0d};
+constexpr std::initializer_list<Mode> nvme_modes = {mode_0e, mode_05};
+constexpr std::initializer_list<Mode> other_modes = {mode_07, mode_0e, mode_0d, mode_05};
+
+/// What a drive's inquiry data says of the standard that it follows (SPC-3 to SPC-5) ...
+constexpr std::string_view spc3 = "5", spc4 = "6", spc5 = "7";
+/// ... and of when firmware that was sent without activation takes effect.
+constexpr std::string_view activation_untold = "0", activates_at_once = "1", activates_after_reset = "2";
+
+/// The firmware revision in what a drive answers to IDENTIFY DEVICE, without blanks. It lies in words 23 to 26, which
+/// hold their first character in the high byte.
+std::string ata_revision(std::span<const std::uint8_t> identity) {
+  const auto words = record_at<std::array<char, 8>>(identity, 46);
+  std::string revision;
+  for (std::size_t i = 0; i < words.size(); ++i)
+    if (const char c = words[i ^ 1]; c != ' ' && c != '\0') revision += c;
+  return revision;
+}
+
+/// Only the last four characters of a whole revision tell the version. Shorter ones are padded at either end.
+bool is_revision(std::string_view revision, std::string_view version) {
+  const std::string expected = last_four(version);
+  return last_four(revision).starts_with(expected) || (revision.size() < 8 && revision.starts_with(expected));
+}
+
+/// A port that hands its drives to the host, or is about to, leaves the controller no way to them.
+bool bypasses_controller(const DeviceBase& port, bool unassigned_drive) {
+  const StorageApiInterface& names = *port.getInterface();
+  const std::string mode = port.getAttr(&S::PortAttrMode), pending = port.getAttr(&S::PortAttrPendingMode);
+  return mode == names.PortAttrModeValueHba || pending == names.PortAttrPendingModeValueHba ||
+         (unassigned_drive && (mode == names.PortAttrModeValueMixed || pending == names.PortAttrPendingModeValueMixed));
+}
+
+}  // namespace
+
+bool Ctrl::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
+
+bool Ctrl::useZephal(FlashType type) const {
+  const StorageApiInterface* names = getInterface();
+  if (!names || type == FlashType::unknown || !isType(TypeKestroArray)) return false;
+  const std::string mode = getAttr(&S::CtrlAttrControllerMode);
+  return mode != names->CtrlAttrControllerModeValueHba && mode != names->CtrlAttrControllerModeValueUnknown &&
+         getAttr(&S::CtrlAttrPendingControllerMode) != names->CtrlAttrPendingControllerModeValueHba &&
+         !(type == FlashType::ndu && getAttr(&S::CtrlAttrFlashDirect) == "1") &&
+         getAttr(&S::CtrlAttrZmrMode) != names->CtrlAttrZmrModeValueTrue;
+}
+
+bool SEP::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
+
+std::pair<Disk::ProtocolType, Disk::DiskType> Disk::interface() const {
+  const std::string value = getAttr(&S::PhysicalDriveAttrInterface);
+  for (const Interface& known : interfaces)
+    if (value == getInterface()->*known.value) return {known.protocol, known.type};
+  return {ProtocolUnknown, DiskUnknown};
+}
+
+bool Disk::isDiskType(int mask) const {
+  const auto [protocol, type] = interface();
+  return (mask & ~(int{protocol} | type)) == 0;
+}
+
+bool Disk::supportFlashType(FlashType type) const {
+  return getInterface() && type != FlashType::unknown && !getWriteBufferModeDescs(type).empty();
+}
+
+bool Disk::useZephal(FlashType type) const {
+  const StorageApiInterface* names = getInterface();
+  const auto* controller = dynamic_cast<const Ctrl*>(getCtrl());
+  if (!names || !controller || isType(TypeDrive4k) || !controller->useZephal(type)) return false;
+  const std::string use = getAttr(&S::PhysicalDriveAttrType);
+  if (use == names->PhysicalDriveAttrTypeValue4kn || use == names->PhysicalDriveAttrTypeValueHba ||
+      use == names->PhysicalDriveAttrTypeValuePendingHba)
+    return false;
+  const bool unassigned = use == names->PhysicalDriveAttrTypeValueUnassigned;
+  for (const DeviceBase* associate : getAssociates())
+    if (associate->isType(TypePort) && bypasses_controller(*associate, unassigned)) return false;
+  return true;
+}
+
+bool Disk::useDownloadMicrocode() const {
+  if (!getCtrl() || !isDiskType(ProtocolSATA)) return false;
+  const DeviceType adapter = getCtrl()->type();
+  return adapter == TypeGenericHba || adapter == TypeCsmiHba;
+}
+
+std::vector<std::uint8_t> Disk::write_buffer_modes(FlashType type, ProtocolType protocol) const {
+  bool slow_ones_too = true;
+  if (type == FlashType::ndu) {
+    bool by_controller = false;
+    if (isType(TypeDrive)) {
+      const auto* controller = dynamic_cast<const Ctrl*>(getCtrl());
+      if (!controller) return {};
+      by_controller = useZephal(type);
+      if (by_controller &&
+          (getAttr(&S::PhysicalDriveAttrImmediate) != "1" || controller->getAttr(&S::CtrlAttrImmediate) != "1"))
+        return {};
+    }
+    if (!by_controller && SystemInterface::isOnline()) slow_ones_too = getAttr(&S::PhysicalDriveAttrTFWDL) == "1";
+  }
+  using Extensions::String::toNumber;
+  int flags = toNumber<int>(getAttr(&S::PhysicalDriveAttrFastWrBufModes));
+  if (slow_ones_too) flags |= toNumber<int>(getAttr(&S::PhysicalDriveAttrSuppWrBufModes));
+  const _WriteBufferModes supported{static_cast<std::uint8_t>(flags)};
+  std::vector<std::uint8_t> modes;
+  for (const Mode& each : protocol == ProtocolSAS ? sas_modes : protocol == ProtocolNVMe ? nvme_modes : other_modes)
+    if (supported.has(each.flags)) modes.push_back(each.mode);
+  return modes;
+}
+
+std::vector<Disk::_WriteBufferModeDesc> Disk::getWriteBufferModeDescs(FlashType type) const {
+  const ProtocolType drive = protocol();
+  const std::vector<std::uint8_t> modes = write_buffer_modes(type, drive);
+  if (modes.empty()) return {};
+  // A controller that flashes the drive later itself uses the modes that activate at once.
+  const bool at_once = type == FlashType::ndu || useZephal(FlashType::deferred);
+  return at_once ? immediate_descs(modes, drive, type == FlashType::deferred) : deferred_descs(modes, drive);
+}
+
+std::vector<Disk::_WriteBufferModeDesc> Disk::immediate_descs(const std::vector<std::uint8_t>& modes,
+                                                              ProtocolType drive, bool by_controller) const {
+  const std::string standard = getAttr(&S::PhysicalDriveAttrSPCRev);
+  const std::string activation = getAttr(&S::PhysicalDriveAttrActivateUcode);
+  const bool older = drive == ProtocolSATA || standard == spc3 ||
+                     (standard == spc4 && (activation == activates_at_once || activation == activation_untold));
+  const bool newer = drive == ProtocolSAS || (standard == spc5 && activation == activates_at_once);
+  std::vector<_WriteBufferModeDesc> descs;
+  for (const std::uint8_t mode : modes) {
+    const bool deferring = mode == mode_0d.mode || mode == mode_0e.mode;
+    const int tries = deferring ? 1 : (older || by_controller) + (newer || by_controller);
+    descs.insert(descs.end(), tries, {FlashType::ndu, mode, 0});
+  }
+  return descs;
+}
+
+std::vector<Disk::_WriteBufferModeDesc> Disk::deferred_descs(const std::vector<std::uint8_t>& modes,
+                                                             ProtocolType drive) const {
+  constexpr std::uint8_t at_power_on_or_hard_reset = 6;
+  const bool late = getAttr(&S::PhysicalDriveAttrSPCRev) == spc4 &&
+                    getAttr(&S::PhysicalDriveAttrActivateUcode) == activates_after_reset;
+  std::vector<_WriteBufferModeDesc> descs;
+  for (const std::uint8_t mode : modes) {
+    if (mode == mode_0d.mode) {
+      if (getAttr(&S::PhysicalDriveAttrPOA_SUP) == "1" && getAttr(&S::PhysicalDriveAttrHRA_SUP) == "1")
+        descs.push_back({FlashType::deferred, mode, at_power_on_or_hard_reset});
+    } else if (mode == mode_0e.mode ? drive != ProtocolSATA : late) {
+      descs.push_back({FlashType::deferred, mode, 0});
+    }
+  }
+  return descs;
+}
+
+bool Disk::isNDUStatusOk(const std::string& version) const {
+  if (trimmed(version).empty()) return false;
+  const ProtocolType drive = protocol();
+  const int attempts = SystemInterface::isOnline() ? MAX_ONLINE_NDU_CONF_INQUIRIES : MAX_OFFLINE_NDU_CONF_INQUIRIES;
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
+    if (runs(version, drive)) return true;
+  }
+  return false;
+}
+
+bool Disk::runs(const std::string& version, ProtocolType drive) const {
+  if (drive == ProtocolSATA) {
+    const auto answer = getInterface()->ATA_IdentifyDevice(getID());
+    return answer && is_revision(ata_revision(*answer), version);
+  }
+  const auto answer = getInterface()->SCSI_Inquiry(getID());
+  if (!answer) return false;
+  const auto inquiry = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*answer);
+  const std::string expected = drive == ProtocolNVMe ? last_four(version) : version;
+  return field_text(inquiry.sProductRevisionLevel) == expected.substr(0, 4);
+}
+
+std::string Disk::toStr(FlashType type) const {
+  if (!supportFlashType(type)) return {};
+  return FlashDeviceBase::toStr(type) + (useZephal(type) ? " DDFF" : " Direct");
+}
+
+std::string Disk::toStr(ProtocolType protocol) {
+  switch (protocol) {
+    case ProtocolSAS: return "SAS";
+    case ProtocolSATA: return "SATA";
+    case ProtocolNVMe: return "NVMe";
+    default: return "Unknown";
+  }
+}
+
+std::string Disk::toStr(DiskType type) {
+  switch (type) {
+    case DiskSSD: return "SSD";
+    case DiskNonSSD: return "non-SSD";
+    default: return "Unknown";
+  }
+}
+
+}  // namespace FlashDevice
+}  // namespace hal
