@@ -12,6 +12,7 @@
 #include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
+#include "engine/runtime/version.hpp"
 #include "host/host.hpp"
 
 namespace hal {
@@ -77,11 +78,9 @@ constexpr std::string_view spc3 = "5", spc4 = "6", spc5 = "7";
 /// ... and of when firmware that was sent without activation takes effect.
 constexpr std::string_view activation_untold = "0", activates_at_once = "1", activates_after_reset = "2";
 
-std::string_view last_four(std::string_view text) { return text.size() > 4 ? text.substr(text.size() - 4) : text; }
-
 /// Only the last four characters of a whole revision tell the version. Shorter ones are padded at either end.
 bool is_revision(std::string_view revision, std::string_view version) {
-  const std::string_view expected = last_four(version);
+  const std::string expected = last_four(version);
   return last_four(revision).starts_with(expected) || (revision.size() < 8 && revision.starts_with(expected));
 }
 
@@ -230,7 +229,7 @@ bool Disk::runs(const std::string& version, ProtocolType drive) const {
   const auto answer = getInterface()->SCSI_Inquiry(getID());
   if (!answer) return false;
   const auto inquiry = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*answer);
-  const std::string_view expected = drive == ProtocolNVMe ? last_four(version) : version;
+  const std::string expected = drive == ProtocolNVMe ? last_four(version) : version;
   return field_text(inquiry.sProductRevisionLevel) == expected.substr(0, 4);
 }
 

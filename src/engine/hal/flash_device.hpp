@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -39,6 +40,9 @@ class FlashDeviceBase : public DeviceBase, public OutputStreamableInterface {
   std::string log_;
   FlashType flash_type_ = FlashType::unknown;
 };
+
+/// Ordered by identity.
+using FlashDevices = std::set<FlashDeviceBase*, UniqueInterface::compare_ptr>;
 
 namespace FlashDevice {
 

@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 
+#include "engine/hal/device_tree_builder.hpp"
+#include "engine/hal/flash_device.hpp"
 #include "engine/runtime/extensions.hpp"
 
 using namespace Extensions;
@@ -19,6 +21,14 @@ bool in_update_environment() { return String::endsWithi(variable("HDU_BOOTENV_SM
 bool started_by_manager() { return String::toNumber<int>(variable("ZIDOVUD")) >= 1; }
 
 }  // namespace
+
+SystemInterface::SystemInterface() : root_(std::make_shared<hal::FlashDeviceBase>("", nullptr)) {}
+
+void SystemInterface::refreshHardwareInventory(hal::StorageApiInterface& api) {
+  hal::DeviceTreeBuilder(api).build(*root_);
+}
+
+std::string SystemInterface::getStorageInfo() const { return root_->printTree(); }
 
 bool SystemInterface::isOnline() { return !in_update_environment() && !started_by_manager(); }
 bool SystemInterface::runningFromQuarvel() { return in_update_environment() && started_by_manager(); }

@@ -52,3 +52,8 @@ SimpleVersion::SimpleVersion(std::string text)
     : VersionBase(text, with_numbers({}, text, std::numeric_limits<std::uint32_t>::max())) {}
 
 QNDriveVersion::QNDriveVersion(std::string text) : VersionBase(text, drive_parts(text)) {}
+
+std::string flashAction(const VersionBase& active, const VersionBase& target) {
+  if (active < target) return "upgrade";
+  return active > target ? "downgrade" : "rewrite";
+}

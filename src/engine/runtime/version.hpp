@@ -4,6 +4,7 @@
 #include <compare>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/runtime/printable.hpp"
@@ -36,3 +37,11 @@ class QNDriveVersion : public VersionBase {
  public:
   explicit QNDriveVersion(std::string text);
 };
+
+/// What flashing does to a device that runs `active`: "upgrade", "downgrade" or "rewrite".
+std::string flashAction(const VersionBase& active, const VersionBase& target);
+
+/// The part of a drive's firmware revision that tells its version.
+inline std::string last_four(std::string_view revision) {
+  return std::string(revision.substr(revision.size() > 4 ? revision.size() - 4 : 0));
+}

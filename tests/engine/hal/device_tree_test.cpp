@@ -5,6 +5,7 @@
 
 #include "engine/hal/device_tree_builder.hpp"
 #include "engine/hal/flash_device.hpp"
+#include "engine/runtime/system_interface.hpp"
 #include "tests/support/hardware.hpp"
 
 using namespace hal;
@@ -50,10 +51,11 @@ std::string content(const std::string& path) {
 
 TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
   EveryKind hardware;
-  FlashDeviceBase root("", nullptr);
-  DeviceTreeBuilder(hardware).build(root);
-  EXPECT_EQ(root.printTree(), content(SOURCE_FOLDER "/tests/engine/hal/inventory.txt"));
+  SystemInterface system;
+  system.refreshHardwareInventory(hardware);
+  EXPECT_EQ(system.getStorageInfo(), content(SOURCE_FOLDER "/tests/engine/hal/inventory.txt"));
 
+  FlashDeviceBase& root = *system.getDeviceTree();
   auto* const drive = dynamic_cast<FlashDevice::Disk*>(root.findDevice("drive"));
   ASSERT_TRUE(drive);
   *drive << "first\n" << 2;
@@ -62,7 +64,7 @@ TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
   hardware.put("new", hardware.SEPAttrNameType, "enclosure");
   hardware.devices["drive"].parent = "hba-nvme";
   hardware.devices["drive"].associates = {"array"};
-  DeviceTreeBuilder(hardware).build(root);
+  system.refreshHardwareInventory(hardware);
   EXPECT_FALSE(root.findDevice("cage"));
   EXPECT_TRUE(dynamic_cast<FlashDevice::SEP*>(root.findDevice("new")));
   EXPECT_EQ(root.findDevice("drive"), drive);
@@ -74,8 +76,8 @@ TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
   EXPECT_TRUE(drive->toStr().ends_with("CtrlAttrImmediate\n\tLog:\n\t  first\n\t  2\n"));
 
   hardware.devices.clear();
-  DeviceTreeBuilder(hardware).build(root);
-  EXPECT_EQ(root.printTree(), "\n");
+  system.refreshHardwareInventory(hardware);
+  EXPECT_EQ(system.getStorageInfo(), "\n");
 }
 
 /// Two controllers that are wired to the same device.

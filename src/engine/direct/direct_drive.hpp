@@ -1,0 +1,96 @@
+// Drives that the engine's tree of devices doesn't know: those behind MegaRAID controllers, and the NVMe drives behind
+// the Marvell boot controller. They are plain records, copied freely; whoever finds, chooses or flashes them fills them
+// in.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/attribute_names.hpp"
+
+struct DirectDrive {
+  std::string model;
+  std::string serial_number;
+  std::string firmware;            ///< what the drive runs
+  std::string component_firmware;  ///< what the package has for it
+  std::string action;              ///< what flashing would do: "upgrade", "downgrade" or "rewrite"
+  int exit_status = 0;             ///< how its flash ended
+  std::string exit_message;
+
+  virtual ~DirectDrive() = default;
+
+  /// The drive's name for a person.
+  virtual std::string title() const = 0;
+  /// The drive and its controller in the discovery file. The first two letters tell the kind of drive.
+  virtual std::string getXmlDeviceID() const = 0;
+  virtual std::string getXmlCtrlID() const = 0;
+  /// When new firmware runs: "immediate" or "deferred".
+  virtual const char* update_type() const = 0;
+
+  /// Two ways to write which firmware takes the place of which.
+  std::string FWto() const { return " " + firmware + " -> " + component_firmware + " "; }
+  std::string FWto1() const { return "Current firmware, " + firmware + " flashing to " + component_firmware; }
+
+  /// Sets the action by both firmware versions.
+  void generateAction();
+};
+
+struct DunmarController {
+  std::uint32_t id = 0;  ///< as the MegaRAID driver numbers them
+  int pci_slot = 0;
+  std::string model;
+  std::string serial_number;
+  std::string health{names::ATTR_VALUE_STATUS_OPTIMAL};
+  std::string driver_name;
+  std::string driver_version;
+};
+
+/// A drive behind a MegaRAID controller.
+struct DunmarDrive : DirectDrive {
+  static constexpr std::string_view kind = "MC";
+
+  DunmarController controller;
+  std::uint16_t slot = 0;
+  std::uint16_t device_id = 0;
+  std::uint16_t enclosure_id = 0;
+  bool activates_without_reset = false;  ///< known of NVMe drives only
+  std::string wwid;
+  std::string state = "Unknown";
+  std::string size = "0";  ///< in MiB
+  std::string interface_type;
+
+  /// "0:252:4"
+  std::string getid() const;
+  std::string title() const override;
+  std::string getXmlDeviceID() const override { return getXmlCtrlID() + ",PD:" + getid(); }
+  std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }
+  const char* update_type() const override { return "immediate"; }
+};
+
+/// An NVMe drive behind the Marvell boot controller.
+struct PelloxDrive : DirectDrive {
+  static constexpr std::string_view kind = "NC";
+
+  std::string id;  ///< as the controller's tool numbers them
+  std::string size;
+  std::string slot;
+  std::string status;
+  std::string assigned;
+  std::string critical_warning;
+  std::string slot_count = "0";  ///< of the slots for firmware
+  std::string active_slot = "0";
+  std::string next_active_slot = "0";
+
+  /// Takes what the tool tells of a drive.
+  explicit PelloxDrive(std::string_view text);
+
+  /// What stands behind the first colon of the first line that has the key anywhere; nothing when there is no such
+  /// line.
+  static std::string findValue(std::string_view text, std::string_view key);
+
+  std::string title() const override { return "Drive:" + serial_number + " in Slot " + slot; }
+  std::string getXmlDeviceID() const override { return std::string(kind) + ":" + serial_number; }
+  std::string getXmlCtrlID() const override { return "NVME Adaptor:" + serial_number; }
+  const char* update_type() const override { return "deferred"; }
+};

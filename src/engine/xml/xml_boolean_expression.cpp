@@ -1,0 +1,78 @@
+#include "engine/xml/xml_boolean_expression.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/runtime/extensions.hpp"
+
+namespace Xml {
+
+XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) : expression_(expression) {
+  const auto add = [this](const std::string& name, auto is_complete, auto evaluate) {
+    setupExpressionHandler(name, [=](const XmlHandlerElement& element) -> bool {
+      if (element["operator"] != name)
+        throw MalformedExpressionException() << "Unexpected/missing expression operator at " << element.toStr();
+      if (!is_complete(element))
+        throw MalformedExpressionException() << "Unexpected/missing expression operand at " << element.toStr();
+      return evaluate(element);
+    });
+  };
+
+  const auto one = [](const XmlHandlerElement& element) { return element.getElements().size() == 1; };
+  const auto several = [](const XmlHandlerElement& element) { return element.getElements().size() > 1; };
+  const auto how_many = [this](const XmlHandlerElement& element, bool result) {
+    return std::ranges::count(element.getElements(), result, [this](const auto& each) { return evalExpression(each); });
+  };
+  add("AND", several, [=](const XmlHandlerElement& element) { return how_many(element, false) == 0; });
+  add("OR", several, [=](const XmlHandlerElement& element) { return how_many(element, true) > 0; });
+  add("NOT", one, [=](const XmlHandlerElement& element) { return how_many(element, false) == 1; });
+
+  const auto both_sides = [](const XmlHandlerElement& element) {
+    return element.hasAttribute("lhs") && element.hasAttribute("rhs");
+  };
+  const auto compare = [&](const char* name, auto holds) {
+    add(name, both_sides, [=, this](const XmlHandlerElement& element) {
+      return holds(evalOperand(element["lhs"]), evalOperand(element["rhs"]));
+    });
+  };
+  const auto compare_numbers = [&](const char* name, auto holds) {
+    using Extensions::String::toNumber;
+    compare(name, [=](const std::string& left, const std::string& right) {
+      return holds(toNumber<long double>(left), toNumber<long double>(right));
+    });
+  };
+  compare("eq", std::equal_to<>());
+  compare("ne", std::not_equal_to<>());
+  compare_numbers("lt", std::less<>());
+  compare_numbers("le", std::less_equal<>());
+  compare_numbers("gt", std::greater<>());
+  compare_numbers("ge", std::greater_equal<>());
+}
+
+void XmlBooleanExpression::setupExpressionHandler(const std::string& name, Operator handler) {
+  operators_[name] = std::move(handler);
+}
+
+void XmlBooleanExpression::setupEndExpressionHandler(const std::string& name, EndHandler handler) {
+  end_handlers_[name] = std::move(handler);
+}
+
+bool XmlBooleanExpression::evalExpression(const XmlHandlerElement& element) const {
+  const std::string& name = element.getName();
+  if (const auto found = operators_.find(name); found != operators_.end()) return found->second(element);
+  if (name == expressionTag) return evalDefaultExpression(element);
+  if (const auto found = end_handlers_.find(name); found != end_handlers_.end())
+    return found->second(evalDefaultExpression(element));
+  throw MalformedExpressionException() << "Unexpected node <" << name << "> in expression";
+}
+
+bool XmlBooleanExpression::evalDefaultExpression(const XmlHandlerElement& element) const {
+  const std::string& name = element["operator"];
+  const auto found = operators_.find(name);
+  if (found == operators_.end())
+    throw MalformedExpressionException() << "Unexpected operator < " << name << " > in tag <" << element.getName()
+                                         << "> in expression";
+  return found->second(element);
+}
+
+}  // namespace Xml

@@ -1,0 +1,55 @@
+#include "engine/xml/xml_device_matcher.hpp"
+
+#include <compare>
+#include <string_view>
+
+#include "engine/runtime/version.hpp"
+
+namespace Xml {
+namespace {
+
+/// Only the maker's drives have versions with letters that count.
+VersionBase version_for(const hal::DeviceBase& device, const std::string& text) {
+  const bool drive = device.isType(hal::TypeDrive) || device.isType(hal::TypeNonKestroDrive);
+  if (drive && device.getAttr(&hal::AttributeSymbols::PhysicalDriveAttrVendor) ==
+                   device.getInterface()->PhysicalDriveAttrVendorValueQN)
+    return QNDriveVersion(text);
+  return SimpleVersion(text);
+}
+
+}  // namespace
+
+XmlDeviceMatcher::XmlDeviceMatcher(const XmlHandlerElement& expression) : XmlBooleanExpression(expression) {
+  const auto compare = [this](const char* name, bool (*holds)(std::strong_ordering)) {
+    setupExpressionHandler(name, [=, this](const XmlHandlerElement& element) {
+      return holds(version_for(*device_, device_->firmware()) <=> version_for(*device_, element.getValue()));
+    });
+  };
+  compare("firmware_eq", [](std::strong_ordering order) { return order == 0; });
+  compare("firmware_ne", [](std::strong_ordering order) { return order != 0; });
+  compare("firmware_lt", [](std::strong_ordering order) { return order < 0; });
+  compare("firmware_le", [](std::strong_ordering order) { return order <= 0; });
+  compare("firmware_gt", [](std::strong_ordering order) { return order > 0; });
+  compare("firmware_ge", [](std::strong_ordering order) { return order >= 0; });
+}
+
+bool XmlDeviceMatcher::match(const hal::DeviceBase& device) {
+  device_ = &device;
+  return solve();
+}
+
+std::string XmlDeviceMatcher::evalOperand(const std::string& operand) const {
+  constexpr std::string_view symbol = "attr:", attribute = "device:";
+  if (operand.starts_with(symbol)) return text_of(operand.substr(symbol.size()));
+  if (operand.starts_with(attribute)) return device_->getAttr(text_of(operand.substr(attribute.size())));
+  return operand;
+}
+
+const std::string& XmlDeviceMatcher::text_of(const std::string& symbol) const {
+  const auto& texts = device_->getInterface()->getAttributeSymbols();
+  const auto found = texts.find(symbol);
+  if (found == texts.end()) throw InvalidAttributeSymbol() << "Attribute symbol: " << symbol;
+  return found->second;
+}
+
+}  // namespace Xml

@@ -1,0 +1,108 @@
+#include "engine/xml/xml_handler_base.hpp"
+
+#include <expat.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/files.hpp"
+
+namespace {
+
+using Xml::XmlHandlerElement;
+
+/// One byte for each UTF-16 unit: its lower one.
+std::string narrowed(std::string_view utf8) {
+  std::string text;
+  for (std::size_t i = 0; i < utf8.size();) {
+    const auto lead = static_cast<std::uint8_t>(utf8[i++]);
+    const int following = lead < 0x80 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+    std::uint32_t character = following ? lead & (0x3F >> following) : lead;
+    for (int n = 0; n < following && i < utf8.size(); ++n) character = character << 6 | (utf8[i++] & 0x3F);
+    if (character > 0xFFFF) text += static_cast<char>((character - 0x10000) >> 10);
+    text += static_cast<char>(character);
+  }
+  return text;
+}
+
+/// The lines around an error, with a caret below its column.
+std::string lines_around(const std::string& text, std::size_t line, std::size_t column) {
+  const auto lines = Extensions::String::split(text, "\n", true);
+  if (line < 1 || column < 1 || line > lines.size() || column - 1 > lines[line - 1].size()) return {};
+  std::string context;
+  if (line > 1 && !lines[line - 2].empty()) context += lines[line - 2] + "\n";
+  context += lines[line - 1] + "\n" + std::string(column - 1, ' ') + "^\n";
+  if (line < lines.size() && !lines[line].empty()) context += lines[line] + "\n";
+  return context;
+}
+
+/// Builds a tree of elements from expat's events.
+class XmlHandlerParser {
+ public:
+  explicit XmlHandlerParser(XmlHandlerElement& root) : root_(root) {
+    XML_SetUserData(parser_.get(), this);
+    XML_SetElementHandler(parser_.get(), start, end);
+    XML_SetCharacterDataHandler(parser_.get(), characters);
+  }
+
+  void parse(const std::string& text) {
+    if (XML_Parse(parser_.get(), text.data(), static_cast<int>(text.size()), XML_TRUE) == XML_STATUS_OK) return;
+    const XML_Error error = XML_GetErrorCode(parser_.get());
+    const char* const name = XML_ErrorString(error);
+    const auto line = XML_GetCurrentLineNumber(parser_.get());
+    const auto column = XML_GetCurrentColumnNumber(parser_.get());
+    throw Xml::XmlHandlerBase::FailedParseException()
+        << "Error Code: " << static_cast<int>(error) << "(" << (name ? name : "UNKNOWN_ERROR") << ") at line " << line
+        << ", at column " << column << "\n"
+        << lines_around(text, line, column);
+  }
+
+ private:
+  static void start(void* self, const char* name, const char** attributes) {
+    auto& [root, parser, open, text] = *static_cast<XmlHandlerParser*>(self);
+    XmlHandlerElement& element = open.empty() ? root : open.back()->addElement();
+    element.setName(narrowed(name));
+    for (; *attributes; attributes += 2) element.addAttribute(narrowed(attributes[0]), narrowed(attributes[1]));
+    open.push_back(&element);
+    text.clear();
+  }
+
+  static void end(void* self, const char*) {
+    auto& [root, parser, open, text] = *static_cast<XmlHandlerParser*>(self);
+    if (open.back()->getElements().empty()) open.back()->setValue(text);  // what stands between children is no text
+    open.pop_back();
+  }
+
+  static void characters(void* self, const char* text, int length) {
+    static_cast<XmlHandlerParser*>(self)->text_ += narrowed({text, static_cast<std::size_t>(length)});
+  }
+
+  XmlHandlerElement& root_;
+  std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser_{XML_ParserCreate(nullptr), XML_ParserFree};
+  std::vector<XmlHandlerElement*> open_;
+  std::string text_;  ///< since the last start of an element
+};
+
+}  // namespace
+
+namespace Xml {
+
+void XmlHandlerBase::parse(const std::string& text) {
+  root_ = XmlHandlerElement();
+  XmlHandlerElement parsed;
+  XmlHandlerParser(parsed).parse(text);
+  root_ = std::move(parsed);
+  check();
+}
+
+void XmlHandlerBase::parseFile(const std::string& path) {
+  const auto text = FileManager::FileHandler(path, FileManager::FileHandler::Mode::read).read();
+  if (!text) throw InvalidXmlFileException() << "Failed to open XML file";
+  parse(*text);
+}
+
+}  // namespace Xml

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "engine/xml/xml_handler_base.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+namespace {
+
+class Document : public Xml::XmlHandlerBase {
+ public:
+  explicit Document(const std::string& text = "<empty/>") { parse(text); }
+
+ private:
+  void check() const override {}
+};
+
+TEST(XmlHandler, FindsElementsAndAttributesByPath) {
+  const Document document(
+      "<root a='0'> text <A><B n=' one two '/><C/><B n='x'> 1.20 (B)\n</B></A> <A><B/><B/><B/></A> text </root>");
+  const Xml::XmlHandlerElement& root = document.getNode("");
+  EXPECT_EQ(root["/A//B/n/"], " one two ");
+  EXPECT_EQ(root.getAttributeValue("A/B/n"), "one");
+  EXPECT_EQ(root("A/B", 1), " 1.20 (B)\n");
+  EXPECT_EQ(document.getNode("A").getElements().back().getElementValue(""), "1.20");
+  EXPECT_EQ(root["a"], "0");
+  EXPECT_EQ(root.getValue(), "") << "text between elements";
+  EXPECT_FALSE(root.hasElement("A/B", 2)) << "only the last step counts";
+  EXPECT_TRUE(root.getElement("A", 1).hasElement("B", 2));
+  for (const char* path : {"root/A", "a", "A/b", "A/D/B"}) EXPECT_FALSE(root.hasElement(path)) << path;
+  for (const char* path : {"", "/", "A", "A/n", "A/D/n"}) EXPECT_FALSE(root.hasAttribute(path)) << path;
+}
+
+TEST(XmlHandler, WritesOneElementALine) {
+  EXPECT_EQ(Document("<A x='1' y=''><!-- -->\n<B z='2'>text</B><C/>\n</A>").toStr(),
+            "<A x=\"1\" y=\"\">\n\t<B>text</B>\n\t<C />\n</A>\n");
+}
+
+TEST(XmlHandler, BringsBackWhatWasEscaped) {
+  const std::string text = "R&D <\"QN\"> ' Turbo\xE2\x84\xA2 \x80\xFF\t\r\n";
+  const std::string written = Xml::escaped(text + "\x01\x7F" + '\0');
+  const Document document("<a b=\"" + written + "\">" + written + "</a>");
+  EXPECT_EQ(document.getNode("")["b"], text + "???");
+  EXPECT_EQ(document.getNode("").getValue(), text + "???");
+  // One byte for each UTF-16 unit, whatever the file's encoding.
+  EXPECT_EQ(Document("<a>\xC3\xA9\xE2\x84\xA2\xF0\x9F\x98\x8E</a>").getNode("").getValue(), "\xE9\x22\x3D\x0E");
+}
+
+TEST(XmlHandler, ShowsWhereATextIsNoXml) {
+  Document document("<a><b/></a>");
+  try {
+    document.parse("<a>\n  <b>\n  </c>\n</a>");
+    FAIL();
+  } catch (const Document::FailedParseException& error) {
+    EXPECT_STREQ(error.what(),
+                 "Failed to parse XML data\n\tError Code: 7(mismatched tag) at line 3, at column 4\n"
+                 "  <b>\n  </c>\n   ^\n</a>\n");
+  }
+  EXPECT_TRUE(document.getNode("").isNull());
+  EXPECT_THROW(document.parse(""), Document::FailedParseException);
+}
+
+TEST(XmlHandler, ReadsFiles) {
+  const TemporaryFolder folder;
+  Document document;
+  EXPECT_THROW(document.parseFile(folder / "missing.xml"), Document::InvalidXmlFileException);
+  EXPECT_THROW(document.parseFile(folder.path()), Document::InvalidXmlFileException);
+}
+
+}  // namespace
