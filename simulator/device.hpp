@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/csmi_driver.hpp"
 #include "base/payloads.hpp"
 #include "base/sense_data.hpp"
 #include "simulator/declaration.hpp"
@@ -23,6 +24,8 @@ struct Command {
 
 constexpr std::uint8_t good = 0x00;
 constexpr std::uint8_t check_condition = 0x02;
+constexpr std::uint16_t out_of_time = 0x0B;
+constexpr std::uint16_t try_again = 0xFFFF;  ///< not a status: the driver's call itself fails, being busy
 
 struct Answer {
   Bytes data;
@@ -30,6 +33,8 @@ struct Answer {
   Bytes sense;
   /// What the driver says of the command: 0 done, 1 see the status, 2 fewer bytes than wanted, 0Bh timed out.
   std::uint16_t command_status = 0;
+  /// What an NVMe drive says, in place of status and sense: its status code, the type of the code in bits 8 to 10.
+  std::uint16_t nvme_status = 0;
 
   static Answer refusal(SenseData reason);
 };
@@ -51,6 +56,10 @@ class Device {
 
   /// How a controller that the device hangs on reports it.
   virtual void describe(payload::PHYSICAL_DRIVE_STATUS&) const {}
+
+  SasAddress sas_address() const {
+    return std::bit_cast<SasAddress>(be64(0x5000'5100'0000'0000 + declaration_.ordinal));
+  }
 
   std::string name;  ///< as tests and the log call it; the host gives it
 

@@ -1,6 +1,7 @@
 // A simulated driver: it takes the calls that a program makes to the host and brings commands to its devices.
 #pragma once
 
+#include "base/bytes.hpp"
 #include "host/host.hpp"
 
 namespace simulator {
@@ -21,6 +22,12 @@ inline host::Bytes buffer_at(const host::Record& record, std::size_t offset) {
   for (const host::Attachment& attachment : record.attachments)
     if (attachment.offset == offset) return attachment.buffer;
   return {};
+}
+
+/// Fills a parameter. The host has checked that it has the record's size.
+template <MadeOfBytes T>
+void write(const host::Record& parameter, const T& record) {
+  std::memcpy(parameter.bytes.data(), &record, sizeof record);
 }
 
 }  // namespace simulator

@@ -80,13 +80,15 @@ bool Firmware::whole() const {
          heading.checksum == checksum(std::span(image_).subspan(heading_size));
 }
 
+std::string Firmware::version() const { return heading_of(image_).version; }
+
 bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece, Install when) {
   return receive(offset, piece) && (heading_of(image_).size > image_.size() || install(when));
 }
 
 bool Firmware::install(Install when) {
   if (!whole()) return false;
-  declaration_.set("pending", heading_of(image_).version);
+  declaration_.set("pending", version());
   return when == Install::at_reboot || activate();
 }
 

@@ -34,8 +34,9 @@ class Firmware {
   void discard() { image_.clear(); }
   const Bytes& image() const { return image_; }
 
-  /// Whether all of an image for this kind of device has come.
+  /// Whether all of an image for this kind of device has come, and what version it is.
   bool whole() const;
+  std::string version() const;
 
   /// False, and nothing changes, unless the image is whole.
   bool install(Install when);

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "simulator/sas_frame.hpp"
+
 namespace simulator {
 namespace {
 
@@ -38,7 +40,7 @@ KestroArray::PciIdentity pci_identity(const std::string& text) {
 }  // namespace
 
 KestroArray::KestroArray(Declaration& declaration)
-    : Device(declaration),
+    : Adapter(declaration),
       model_(declaration.get("model", "Kestro Array 8i")),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
       firmware_(declaration, "5.00", 32) {}
@@ -66,6 +68,7 @@ Answer KestroArray::bmic(const Command& command) {
   switch (command.block[6]) {
     case 0x11: return identify_controller();
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x68: return pass_on(command);
     case 0x98:
     case 0x99: return {};  // pause and resume background activity
     case 0xD2: return collect(command);
@@ -127,6 +130,35 @@ Answer KestroArray::collect(const Command& command) {
   const std::size_t number = 256u * command.block[3] + command.block[5];
   if (number == 0 || number > count) return Answer::refusal(invalid_field);
   return firmware_.receive((number - 1) * segment_size, command.sent) ? Answer{} : Answer::refusal(invalid_data);
+}
+
+/// The data is a frame for a device behind the controller, and comes back with the device's answer.
+Answer KestroArray::pass_on(const Command& command) {
+  constexpr std::uint8_t smp = 0x17, ssp = 0x18;
+  constexpr std::size_t start = sizeof(Csmi_WrappedHeader);
+  const auto header = record_at<Csmi_WrappedHeader>(command.sent);
+  if (header.headerLength != start || header.length != command.sent.size() - start ||
+      header.controlCode != command.block[5])
+    return Answer::refusal(invalid_data);
+
+  Bytes data(command.sent.begin(), command.sent.end());
+  const auto exchange = [&](auto frame, Device* device, auto... behind) {
+    if (device)
+      put_answer(device->execute(command_in(frame, behind...)), frame, behind...);
+    else
+      frame.connectionStatus = no_destination;
+    std::memcpy(&data[start], &frame, sizeof frame);
+  };
+  if (command.block[5] == ssp && data.size() >= start + sizeof(Csmi_SspFrame)) {
+    const auto frame = record_at<Csmi_SspFrame>(data, start);
+    exchange(frame, at(frame.lun), std::span(data).subspan(start + sizeof frame));
+  } else if (command.block[5] == smp && data.size() == start + sizeof(Csmi_SmpFrame)) {
+    const auto frame = record_at<Csmi_SmpFrame>(data, start);
+    exchange(frame, find(frame.sasAddress));
+  } else {
+    return Answer::refusal(invalid_data);
+  }
+  return {std::move(data)};
 }
 
 }  // namespace simulator

@@ -1,11 +1,12 @@
 // A KestroArray controller with the devices behind it.
 #pragma once
 
+#include "simulator/adapter.hpp"
 #include "simulator/firmware.hpp"
 
 namespace simulator {
 
-class KestroArray : public Device {
+class KestroArray : public Adapter {
  public:
   struct PciIdentity {
     std::uint16_t vendor, device, subsystem_vendor, subsystem_device;
@@ -14,8 +15,6 @@ class KestroArray : public Device {
   explicit KestroArray(Declaration& declaration);
 
   Answer execute(const Command& command) override;
-
-  void attach(Device& device) { attached_.push_back(&device); }
 
   /// The device at an eight-byte address, all zero for the controller itself; null when none is there.
   Device* at(std::span<const std::uint8_t> lun);
@@ -29,11 +28,11 @@ class KestroArray : public Device {
   Answer identify_physical_drive(std::size_t number) const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
+  Answer pass_on(const Command& command);
 
   std::string model_;
   PciIdentity pci_;
   Firmware firmware_;
-  std::vector<Device*> attached_;
 };
 
 }  // namespace simulator

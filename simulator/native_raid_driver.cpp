@@ -3,19 +3,13 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "simulator/ciss_command.hpp"
+
 namespace simulator {
 namespace {
 
 constexpr int unknown_callback = 1;
 constexpr std::uint32_t no_such_device = 0x0BAD0001;
-constexpr std::uint32_t wrong_packet = 0x0BAD0002;
-constexpr std::uint32_t not_sent = 0x0BAD0003;
-
-/// Fills a parameter. The host has checked that it has the record's size.
-template <MadeOfBytes T>
-void write(const host::Record& parameter, const T& record) {
-  std::memcpy(parameter.bytes.data(), &record, sizeof record);
-}
 
 }  // namespace
 
@@ -38,7 +32,7 @@ int NativeRaidDriver::call(std::uint64_t callback, const std::vector<host::Recor
       return 0;
     case NativeCallback::pass_through: {
       auto packet = record_at<Native_PassThrough>(parameters[1].bytes);
-      const host::Bytes data = buffer_at(parameters[1], 78);
+      const host::Bytes data = buffer_at(parameters[1], offsetof(Native_PassThrough, dataAddress));
       const le32 result = pass_through(record_at<le32>(parameters[0].bytes), packet, data);
       write(parameters[1], packet);
       write(parameters[2], result);
@@ -71,24 +65,13 @@ Native_DriverInfo NativeRaidDriver::info() const {
 }
 
 std::uint32_t NativeRaidDriver::pass_through(std::uint32_t controller, Native_PassThrough& packet, host::Bytes data) {
-  Device* const device = controller < controllers_.size() ? controllers_[controller]->at(packet.lun) : nullptr;
-  if (!device) return no_such_device;
-  const bool simple_queue = (packet.type >> 3 & 7) == 4;
-  if (packet.cdbLength < 6 || packet.cdbLength > sizeof packet.cdb || packet.dataLength != data.size() || !simple_queue)
-    return wrong_packet;
-
-  const unsigned direction = packet.type >> 6;  // 1 to the device, 2 from it, 3 both
-  const std::optional<Answer> answer = traffic_.pass(*device, {.block = std::span(packet.cdb).first(packet.cdbLength),
-                                                               .sent = direction & 1 ? data : host::Bytes{},
-                                                               .wanted = direction & 2 ? data.size() : 0,
-                                                               .timeout = packet.timeout});
-  if (!answer) return not_sent;
-
-  if (direction & 2) std::copy_n(answer->data.begin(), std::min(answer->data.size(), data.size()), data.begin());
-  packet.scsiStatus = answer->status;
-  packet.commandStatus = answer->command_status;
-  std::copy_n(answer->sense.begin(), std::min(answer->sense.size(), sizeof packet.sense), packet.sense);
-  return 0;
+  constexpr std::uint32_t first_failure = 0x0BAD0000;
+  Delivery delivery = Delivery::no_such_device;
+  if (packet.dataLength != data.size())
+    delivery = Delivery::wrong_command;
+  else if (controller < controllers_.size())
+    delivery = deliver(*controllers_[controller], packet.command, data, traffic_);
+  return delivery == Delivery::done ? 0 : first_failure + static_cast<std::uint32_t>(delivery);
 }
 
 }  // namespace simulator

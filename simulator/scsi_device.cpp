@@ -25,6 +25,16 @@ struct WriteBuffer {
   std::uint8_t control;
 };
 
+struct BlockTransfer {
+  std::uint8_t operation;
+  std::uint8_t flags;
+  be64 first;
+  be32 count;
+  std::uint8_t rest[2];
+};
+
+constexpr std::size_t block_size = 512;
+
 Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view content) {
   Answer answer{{type, page, 0, static_cast<std::uint8_t>(content.size())}};
   answer.data.insert(answer.data.end(), content.begin(), content.end());
@@ -45,6 +55,8 @@ Answer ScsiDevice::execute(const Command& command) {
     case 0x00: return {};  // TEST UNIT READY
     case 0x12: return inquiry(command);
     case 0x3B: return write_buffer(command);
+    case 0x88:
+    case 0x8A: return identity_.rpm ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
     default: return Answer::refusal(invalid_opcode);
   }
 }
@@ -89,10 +101,27 @@ Answer ScsiDevice::write_buffer(const Command& command) {
   return done ? Answer{} : Answer::refusal(invalid_data);
 }
 
+Answer ScsiDevice::transfer_blocks(const Command& command) {
+  const auto transfer = record_at<BlockTransfer>(command.block);
+  const bool write = transfer.operation == 0x8A;
+  if (transfer.count * block_size != (write ? command.sent.size() : command.wanted))
+    return Answer::refusal(invalid_field);
+  Answer answer;
+  for (std::size_t i = 0; i < transfer.count; ++i) {
+    Bytes& block = blocks_[transfer.first + i];
+    block.resize(block_size);
+    if (write)
+      std::copy_n(command.sent.begin() + static_cast<std::ptrdiff_t>(i * block_size), block_size, block.begin());
+    else
+      answer.data.insert(answer.data.end(), block.begin(), block.end());
+  }
+  return answer;
+}
+
 void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
   status.dwRPM = identity_.rpm;
-  if (identity_.rpm) status.wLogicalBlockSize = 512;
+  if (identity_.rpm) status.wLogicalBlockSize = block_size;
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   put(status.sDriveSerialNumber, serial_);
   put(status.sDriveFirmwareRevision, firmware_.running());

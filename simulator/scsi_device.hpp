@@ -1,6 +1,8 @@
 // What the devices that speak SCSI have in common: who they are, and how firmware reaches them.
 #pragma once
 
+#include <map>
+
 #include "simulator/firmware.hpp"
 
 namespace simulator {
@@ -28,11 +30,14 @@ class ScsiDevice : public Device {
  protected:
   Answer inquiry(const Command& command) const;
   Answer write_buffer(const Command& command);
+  /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
+  Answer transfer_blocks(const Command& command);
 
   ScsiIdentity identity_;
   std::string model_;
   std::string serial_;
   Firmware firmware_;
+  std::map<std::uint64_t, Bytes> blocks_;
 };
 
 }  // namespace simulator

@@ -23,6 +23,21 @@ constexpr Kind behind_a_controller[] = {
     {"sas-drive", make_sas_drive},
     {"sata-drive", make_sata_drive},
     {"enclosure-processor", make_enclosure_processor},
+    {"expander", make_expander},
+};
+
+class Node : public host::DeviceNode {
+ public:
+  Node(const Traffic& traffic, const Control& control) : traffic_(traffic), control_(control) {}
+
+  int control(unsigned long request, host::Record record) override {
+    if (traffic_.ended()) return ENODEV;
+    return record.sound() ? control_(request, record) : EINVAL;
+  }
+
+ private:
+  const Traffic& traffic_;
+  const Control& control_;
 };
 
 /// Holds the engine to what its signature says: a real host copies as many bytes as are declared there.
@@ -88,17 +103,46 @@ void SimulatedHost::add(const std::string& line) {
 std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (declaration.kind() == "controller") {
     auto controller = std::make_unique<KestroArray>(declaration);
-    native_raid_driver_.attach(*controller);
-    controller_ = controller.get();
+    const std::string driver = declaration.get("driver", "native");
+    if (driver == "native")
+      native_raid_driver_.attach(*controller);
+    else if (driver == "legacy")
+      add_node("/dev/qnka", legacy_raid_node(*controller, traffic));
+    else if (driver == "block-scsi")
+      add_node("/dev/bsg/qnka", block_scsi_node(*controller, traffic));
+    else
+      throw std::invalid_argument("driver is none of native, legacy and block-scsi: '" + driver + "'");
+    adapter_ = controller.get();
     return controller;
+  }
+  if (declaration.kind() == "host-bus-adapter") {
+    auto adapter = std::make_unique<HostBusAdapter>(declaration);
+    add_node("/dev/mpt2ctl:", [this, &hba = *adapter](unsigned long request, const host::Record& record) {
+      return hba.control(request, record, traffic);
+    });
+    adapter_ = adapter.get();
+    return adapter;
+  }
+  if (declaration.kind() == "nvme-drive") {
+    auto drive = make_nvme_drive(declaration);
+    drivers_.push_back(&nvme_driver_.attach(*drive));
+    return drive;
   }
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
-  if (!controller_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
+  if (!adapter_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
-  controller_->attach(*device);
+  adapter_->attach(*device);
+  // An array controller shows all devices as its own, wherever they hang.
+  auto* const expander = dynamic_cast<Adapter*>(device.get());
+  if (expander && !dynamic_cast<KestroArray*>(adapter_)) adapter_ = expander;
   return device;
+}
+
+void SimulatedHost::add_node(const std::string& prefix, Control control) {
+  for (int number = 0;; ++number)
+    if (nodes_.try_emplace(prefix + std::to_string(number), control).second) return;
 }
 
 Device& SimulatedHost::find(std::string_view name) {
@@ -125,7 +169,11 @@ void SimulatedHost::reboot() {
     if (entry.declaration) activate_pending(*entry.declaration);
 }
 
-host::Opened<host::DeviceNode> SimulatedHost::open_node(const std::string&, host::Access) { return {nullptr, ENOENT}; }
+host::Opened<host::DeviceNode> SimulatedHost::open_node(const std::string& path, host::Access) {
+  const auto node = nodes_.find(path);
+  if (traffic.ended() || node == nodes_.end()) return {nullptr, ENOENT};
+  return {std::make_unique<Node>(traffic, node->second)};
+}
 
 host::Opened<host::ManagementSession> SimulatedHost::open_session(const host::ManagementSignature& signature) {
   if (traffic.ended()) return {nullptr, host_ended};

@@ -5,10 +5,14 @@
 #include <atomic>
 #include <filesystem>
 #include <initializer_list>
+#include <map>
 #include <string_view>
 
 #include "host/host.hpp"
+#include "simulator/device_node.hpp"
+#include "simulator/host_bus_adapter.hpp"
 #include "simulator/native_raid_driver.hpp"
+#include "simulator/nvme_driver.hpp"
 #include "simulator/traffic.hpp"
 
 namespace simulator {
@@ -51,6 +55,7 @@ class SimulatedHost : public host::Host {
   void add(const std::string& line);
   std::unique_ptr<Device> make(Declaration& declaration);
   Device& find(std::string_view name);
+  void add_node(const std::string& prefix, Control control);
   void save() const;
 
   struct Entry {
@@ -60,9 +65,11 @@ class SimulatedHost : public host::Host {
   };
   std::filesystem::path file_;
   std::vector<Entry> entries_;
-  KestroArray* controller_ = nullptr;  ///< the last one declared
+  Adapter* adapter_ = nullptr;  ///< on which the next drive hangs
+  std::map<std::string, Control> nodes_;
   NativeRaidDriver native_raid_driver_{traffic};
-  std::vector<Driver*> drivers_{&native_raid_driver_};
+  NvmeDriver nvme_driver_{traffic};
+  std::vector<Driver*> drivers_{&native_raid_driver_, &nvme_driver_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

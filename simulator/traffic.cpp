@@ -8,7 +8,6 @@ namespace simulator {
 namespace {
 
 constexpr std::uint16_t fewer_bytes = 2;
-constexpr std::uint16_t timeout = 0x0B;
 
 bool is_bmic(const Bytes& block) { return block.size() >= 10 && (block[0] == 0x26 || block[0] == 0x27); }
 
@@ -33,6 +32,10 @@ Match bmic(std::uint8_t opcode) {
 
 Match scsi(std::uint8_t opcode) {
   return [=](const Passage& passage) { return !is_bmic(passage.block) && passage.block.at(0) == opcode; };
+}
+
+Match nvme(std::uint8_t opcode) {
+  return [=](const Passage& passage) { return passage.block.size() == 64 && passage.block[0] == opcode; };
 }
 
 Match any_command() {
@@ -64,7 +67,8 @@ std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
                                              command.sent.size(), command.wanted, command.timeout);
   const std::optional<Fault> fault = fault_for(passage);
   if (fault == Fault::refused) return std::nullopt;
-  if (fault == Fault::timed_out) return Answer{.command_status = timeout};
+  if (fault == Fault::timed_out) return Answer{.command_status = out_of_time};
+  if (fault == Fault::busy) return Answer{.command_status = try_again};
   if (fault == Fault::failed) return Answer::refusal(hardware_error);
   if (fault == Fault::unanswered) {
     hanging_ = true;

@@ -20,6 +20,7 @@ enum class Fault {
   failed,      ///< the device answers with a hardware error
   cut_short,   ///< only the first four bytes of the reply come
   nonsense,    ///< the reply is random
+  busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
 };
 
@@ -37,9 +38,10 @@ struct Passage {
 
 using Match = std::function<bool(const Passage&)>;
 
-/// Matches a controller command by the opcode in its block, and any other by its first byte.
+/// Match a controller command by the opcode in its block, and any other by its first byte.
 Match bmic(std::uint8_t opcode);
 Match scsi(std::uint8_t opcode);
+Match nvme(std::uint8_t opcode);
 Match any_command();
 
 class Traffic {

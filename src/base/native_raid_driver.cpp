@@ -7,7 +7,6 @@
 
 namespace {
 
-using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 
 using enum host::Direction;
@@ -36,13 +35,6 @@ int invoke(host::ManagementSession& session, NativeCallback callback, std::vecto
   return session.invoke(static_cast<std::uint64_t>(callback), std::move(parameters));
 }
 
-/// The packet's type byte: direction in bits 7..6, the attribute 4 in bits 5..3, a message flag in bit 0.
-std::uint8_t type_byte(EnTransferType type) {
-  constexpr std::array<std::uint8_t, 5> types = {0xA0, 0xA1, 0x60, 0x61, 0xE0};
-  const auto value = static_cast<std::size_t>(type);
-  return value < types.size() ? types[value] : 0x20;
-}
-
 }  // namespace
 
 constexpr host::ManagementSignature qnkaMgmtApiSig{version, "nqnka.api", NATIVE_DRIVER_VENDOR, callbacks};
@@ -69,13 +61,8 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
     return false;
   }
 
-  Native_PassThrough packet{};
-  std::ranges::copy(lun, packet.lun);
-  packet.cdbLength = static_cast<std::uint8_t>(std::min(request.cdb.size(), sizeof packet.cdb));
-  std::copy_n(request.cdb.begin(), packet.cdbLength, packet.cdb);
-  packet.type = type_byte(request.transferType);
-  packet.timeout = static_cast<std::uint16_t>(std::min<std::uint32_t>(request.timeout, 0xFFFF));
-  packet.dataLength = static_cast<std::uint16_t>(request.data.size());
+  Native_PassThrough packet{.command = Ciss_Command::of(lun, request),
+                            .dataLength = static_cast<std::uint16_t>(request.data.size())};
   host::Record packet_record = driver_record(packet);
   if (!request.data.empty()) packet_record.attachments = {{offsetof(Native_PassThrough, dataAddress), request.data}};
 
@@ -89,10 +76,7 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
   request.lowLevelStatus = error != 0 ? error : static_cast<std::int32_t>(result.value());
   if (request.lowLevelStatus != 0) return false;
 
-  request.scsiStatus = packet.scsiStatus;
-  request.commandStatus = packet.commandStatus;
-  request.senseLength = static_cast<std::uint32_t>(std::min(request.sense.size(), sizeof packet.sense));
-  std::copy_n(packet.sense, request.senseLength, request.sense.begin());
+  packet.command.report(request);
   return true;
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/bytes.hpp"
+#include "base/ciss_command.hpp"
 #include "base/requests.hpp"
 #include "host/host.hpp"
 
@@ -40,23 +41,11 @@ static_assert(offsetof(Native_AdapterInfo, bus) == 108 && offsetof(Native_Adapte
               offsetof(Native_AdapterInfo, subsystemVendorId) == 116);
 
 struct Native_PassThrough {
-  std::uint8_t lun[8];
-  std::uint8_t cdbLength;
-  std::uint8_t type;
-  le16 timeout;
-  std::uint8_t cdb[16];
-  std::uint8_t scsiStatus;
-  std::uint8_t unread1;
-  le16 commandStatus;
-  std::uint8_t unread2[12];
-  std::uint8_t sense[32];
+  Ciss_Command command;
   le16 dataLength;
   le64 dataAddress;
 };
-static_assert(sizeof(Native_PassThrough) == 86 && offsetof(Native_PassThrough, timeout) == 10 &&
-              offsetof(Native_PassThrough, cdb) == 12 && offsetof(Native_PassThrough, scsiStatus) == 28 &&
-              offsetof(Native_PassThrough, commandStatus) == 30 && offsetof(Native_PassThrough, sense) == 44 &&
-              offsetof(Native_PassThrough, dataLength) == 76 && offsetof(Native_PassThrough, dataAddress) == 78);
+static_assert(sizeof(Native_PassThrough) == 86);
 
 namespace Interface::SysMod::Discovery {
 
@@ -70,9 +59,6 @@ namespace Core::SysMod {
 /// Sends commands through a native driver, named "nqnka" or "npqi". One command of the process runs at a time.
 class NativeCommandHandler {
  public:
-  /// The eight-byte address of a device behind the controller; the controller's own is all zero.
-  using LunAddress = std::array<std::uint8_t, 8>;
-
   /// Whether the command reached the device. What became of it stands in the request; so does why it wasn't sent, as
   /// far as that is known. At most 65535 bytes of data.
   static bool SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,

@@ -19,7 +19,7 @@ struct Result {
   std::vector<std::uint8_t> data;
 };
 
-using Lun = Core::SysMod::NativeCommandHandler::LunAddress;
+using Lun = LunAddress;
 
 /// The address of a device behind the controller.
 Lun lun(std::uint8_t number);

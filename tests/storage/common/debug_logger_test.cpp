@@ -2,21 +2,21 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "storage/common/output_streams.hpp"
 #include "tests/support/machine.hpp"
 
 using Common::DebugLogger;
 
 namespace {
 
-struct Collector : Common::OutputStream {
-  void Accept(std::string_view line) override { text += line; }
-  std::string text;
-};
+using Common::OutputStreamToBuffer;
 
 TEST(DebugLogger, WritesToTheStreamsThatAskForALevel) {
   const Machine machine{};
-  const auto commands = std::make_shared<Collector>();
-  const auto others = std::make_shared<Collector>();
+  const auto commands = std::make_shared<OutputStreamToBuffer>();
+  const auto others = std::make_shared<OutputStreamToBuffer>();
   EXPECT_FALSE(DebugLogger::QueryIsLoggable());
   DebugLogger::RegisterDebugOutputStream(1, commands);
   DebugLogger::RegisterDebugOutputStream(6, others);
@@ -26,20 +26,32 @@ TEST(DebugLogger, WritesToTheStreamsThatAskForALevel) {
   DebugLogger::Log(2, "12: %s", std::string(2044, 'x').c_str());
   DebugLogger::UnRegisterAllDebugOutputStreams();
   DebugLogger::LogCommand("late");
-  EXPECT_EQ(commands->text.substr(22), "Performing Operation:  X\n") << commands->text;
-  EXPECT_TRUE(others->text.starts_with("other[20")) << others->text;
-  EXPECT_TRUE(others->text.ends_with("] 12: %s\n")) << others->text;
+  EXPECT_EQ(commands->buffer().substr(22), "Performing Operation:  X\n") << commands->buffer();
+  EXPECT_TRUE(others->buffer().starts_with("other[20")) << others->buffer();
+  EXPECT_TRUE(others->buffer().ends_with("] 12: %s\n")) << others->buffer();
 }
 
 TEST(DebugLogger, ShowsBytesInRows) {
   const Machine machine{};
-  const auto stream = std::make_shared<Collector>();
+  const auto stream = std::make_shared<OutputStreamToBuffer>();
   DebugLogger::RegisterDebugOutputStream(1, stream);
   std::array<std::uint8_t, 20> bytes;
   bytes.fill('A');
   DebugLogger::LogDataBuffer(1, bytes);
   DebugLogger::UnRegisterAllDebugOutputStreams();
-  EXPECT_TRUE(stream->text.ends_with(" 010  41 41 41 41 " + std::string(36, ' ') + "AAAA\n")) << stream->text;
+  EXPECT_TRUE(stream->buffer().ends_with(" 010  41 41 41 41 " + std::string(36, ' ') + "AAAA\n")) << stream->buffer();
+}
+
+TEST(OutputStreamToFile, StartsAFileAnewOrGoesOnWithIt) {
+  const auto path = std::filesystem::temp_directory_path() / ("output_stream" + std::to_string(getpid()));
+  const auto content = [&] { return (std::ostringstream() << std::ifstream(path).rdbuf()).str(); };
+  std::ofstream(path) << "old";
+  Common::OutputStreamToFile anew(path, false);
+  anew.Accept("one\n");
+  EXPECT_EQ(content(), "one\n") << "what is written can be read at once";
+  Common::OutputStreamToFile(path, true).Accept("two\n");
+  EXPECT_EQ(content(), "one\ntwo\n");
+  std::filesystem::remove(path);
 }
 
 }  // namespace

@@ -1,0 +1,31 @@
+// The device nodes of simulated drivers.
+#pragma once
+
+#include <cerrno>
+#include <functional>
+
+#include "host/host.hpp"
+#include "simulator/kestro_array.hpp"
+#include "simulator/traffic.hpp"
+
+namespace simulator {
+
+/// What a driver does with an ioctl on its node. Returns 0 or an error number.
+using Control = std::function<int(unsigned long request, const host::Record& record)>;
+
+/// The node of a controller's legacy driver: its own pass-through, and the plain SCSI generic interface.
+Control legacy_raid_node(KestroArray& controller, Traffic& traffic);
+
+/// A node of the block layer: SCSI commands in its own form, to this device only.
+Control block_scsi_node(Device& device, Traffic& traffic);
+
+/// The plain form of the SCSI generic interface.
+int scsi_generic(Device& device, const host::Record& record, Traffic& traffic);
+
+/// Whether the ioctl that carries a command succeeds, whatever the device said.
+inline int ioctl_error(const std::optional<Answer>& answer) {
+  if (!answer) return EIO;
+  return answer->command_status == try_again ? EBUSY : 0;
+}
+
+}  // namespace simulator

@@ -1,0 +1,29 @@
+// A SAS host bus adapter with the devices on its phys, and the CSMI ioctls of its driver.
+#pragma once
+
+#include "simulator/adapter.hpp"
+#include "simulator/device_node.hpp"
+
+namespace simulator {
+
+class HostBusAdapter : public Adapter {
+ public:
+  explicit HostBusAdapter(Declaration& declaration)
+      : Adapter(declaration),
+        serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))) {}
+
+  void attach(Device& device) override;
+
+  /// It takes ioctls only.
+  Answer execute(const Command&) override { return Answer::refusal(invalid_opcode); }
+
+  int control(unsigned long request, const host::Record& record, Traffic& traffic) const;
+
+ private:
+  Csmi_ControllerConfiguration configuration() const;
+  Csmi_PhyInfo phys() const;
+
+  std::string serial_;
+};
+
+}  // namespace simulator

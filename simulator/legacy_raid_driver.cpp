@@ -1,0 +1,63 @@
+// The legacy driver of KestroArray controllers.
+#include "base/legacy_raid_driver.hpp"
+
+#include "base/scsi_generic.hpp"
+#include "simulator/ciss_command.hpp"
+#include "simulator/device_node.hpp"
+#include "simulator/driver.hpp"
+
+namespace simulator {
+namespace {
+
+constexpr std::size_t most_chunks = 32;
+
+bool moves(const Legacy_PassThrough& record, std::size_t length) { return record.dataLength == length; }
+bool moves(const Legacy_LargePassThrough& record, std::size_t length) {
+  return record.dataLength == length && record.chunkSize * most_chunks >= length;
+}
+
+template <class PassThrough>
+int pass_through(KestroArray& controller, const host::Record& parameter, Traffic& traffic) {
+  const host::Bytes data = buffer_at(parameter, offsetof(PassThrough, dataAddress));
+  auto record = record_at<PassThrough>(parameter.bytes);
+  if (parameter.bytes.size() != sizeof record || !moves(record, data.size())) return EINVAL;
+  const Delivery delivery = deliver(controller, record.command, data, traffic);
+  write(parameter, record);
+  switch (delivery) {
+    case Delivery::done: return 0;
+    case Delivery::no_such_device: return ENXIO;
+    case Delivery::wrong_command: return EINVAL;
+    case Delivery::not_sent: return EIO;
+    case Delivery::busy: return EBUSY;
+  }
+  return EINVAL;
+}
+
+template <MadeOfBytes T>
+int answer(const host::Record& parameter, const T& record) {
+  if (parameter.bytes.size() != sizeof record) return EINVAL;
+  write(parameter, record);
+  return 0;
+}
+
+}  // namespace
+
+Control legacy_raid_node(KestroArray& controller, Traffic& traffic) {
+  return [&](unsigned long request, const host::Record& record) {
+    if (request == scsi_generic_ioctl) return scsi_generic(controller, record, traffic);
+    switch (static_cast<LegacyIoctl>(request)) {
+      case LegacyIoctl::pass_through: return pass_through<Legacy_PassThrough>(controller, record, traffic);
+      case LegacyIoctl::large_pass_through: return pass_through<Legacy_LargePassThrough>(controller, record, traffic);
+      case LegacyIoctl::driver_version: return answer(record, le32{0x00030463});
+      case LegacyIoctl::pci_info: {
+        const KestroArray::PciIdentity& pci = controller.pci();
+        return answer(record,
+                      Legacy_PciInfo{.bus = 0x0B, .boardId = pci.subsystem_device * 0x10000u + pci.subsystem_vendor});
+      }
+      case LegacyIoctl::reset: return 0;
+    }
+    return ENOTTY;
+  };
+}
+
+}  // namespace simulator

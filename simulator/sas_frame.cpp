@@ -1,0 +1,37 @@
+#include "simulator/sas_frame.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+namespace simulator {
+
+Command command_in(const Csmi_SspFrame& frame, host::Bytes data) {
+  return {.block = std::span(frame.cdb).first(std::min<std::size_t>(frame.cdbLength, sizeof frame.cdb)),
+          .sent = frame.flags & Csmi_SspFrame::to_device ? data : host::Bytes{},
+          .wanted = frame.flags & Csmi_SspFrame::from_device ? data.size() : 0};
+}
+
+Command command_in(const Csmi_SmpFrame& frame) {
+  const auto* const request = reinterpret_cast<const std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, frameType);
+  constexpr std::size_t longest = sizeof frame.request + 4;
+  return {.block = {request, std::min<std::size_t>(frame.requestLength, longest)}, .wanted = sizeof frame.response + 4};
+}
+
+void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
+  frame.sspStatus = 2;  // completed
+  frame.scsiStatus = answer.status;
+  frame.dataBytes = static_cast<std::uint32_t>(std::min(answer.data.size(), data.size()));
+  std::copy_n(answer.data.begin(), frame.dataBytes, data.begin());
+  if (answer.sense.empty()) return;
+  frame.dataPresent = Csmi_SspFrame::sense_present;
+  frame.responseLength = static_cast<std::uint16_t>(answer.sense.size());
+  std::ranges::copy(answer.sense, frame.response);
+}
+
+void put_answer(const Answer& answer, Csmi_SmpFrame& frame) {
+  frame.responseLength = static_cast<std::uint32_t>(answer.data.size());
+  std::memcpy(reinterpret_cast<std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, responseType), answer.data.data(),
+              std::min(answer.data.size(), sizeof frame - offsetof(Csmi_SmpFrame, responseType)));
+}
+
+}  // namespace simulator

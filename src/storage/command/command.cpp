@@ -1,0 +1,120 @@
+#include "storage/command/command.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "storage/common/conversion.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/common/synchronization.hpp"
+
+namespace {
+
+constexpr std::uint8_t check_condition = 0x02;
+constexpr std::uint8_t not_ready = 0x02, illegal_request = 0x05, unit_attention = 0x06;  // sense keys
+
+/// Lends a request the buffer for sense data while its command runs.
+class SenseBuffer {
+ public:
+  explicit SenseBuffer(Interface::SysMod::Command::Outcome& outcome) : outcome_(outcome) { outcome.sense = bytes_; }
+  SenseBuffer(const SenseBuffer&) = delete;
+  ~SenseBuffer() { outcome_.sense = {}; }
+
+ private:
+  Interface::SysMod::Command::Outcome& outcome_;
+  std::array<std::uint8_t, 32> bytes_{};
+};
+
+}  // namespace
+
+ScsiCommand::ScsiCommand(std::vector<std::uint8_t> block, EnTransferType type, host::Bytes data)
+    : block_(std::move(block)) {
+  Request().transferType = type;
+  Request().data = data;
+}
+
+bool ScsiCommand::operator()(SCSIDevice& device) {
+  const SenseBuffer buffer(Request());
+  Request().clear();
+  const bool sent = sendCommand(device);
+  return conclude(sent, Request());
+}
+
+bool ScsiCommand::sendCommand(SCSIDevice& device) {
+  Request().clear();
+  if (!block_.empty()) Request().cdb = block_;
+  return !Request().cdb.empty() && device.sendSCSICommand(*this) && Request().good();
+}
+
+bool ScsiCommand::send(SCSIDevice& device, std::vector<std::uint8_t> block, host::ConstBytes data) {
+  setBlock(std::move(block));
+  Request().transferType = data.empty() ? EnTransferType::None : EnTransferType::Out;
+  Request().data = host::outgoing(data);
+  return ScsiCommand::sendCommand(device);
+}
+
+bool BmicCommand::operator()(BMICDevice& device) {
+  const SenseBuffer buffer(Request());
+  for (unsigned retries = 0;; ++retries) {
+    Request().clear();
+    const bool sent = sendCommand(device);
+    if (conclude(sent, Request())) return true;
+    if (retries == maxRetries_ || !worthRepeating()) return false;
+    Common::DebugLogger::LogCommand("BMIC COMMAND RETRY");
+    Common::Synchronization::Sleep(2000);
+  }
+}
+
+bool BmicCommand::sendCommand(BMICDevice& device) {
+  Request().clear();
+  return device.sendBMICCommand(*this) && Request().good();
+}
+
+std::vector<std::uint8_t> BmicCommand::receive(BMICDevice& device, std::size_t size, std::size_t lengthField) {
+  std::vector<std::uint8_t> reply;
+  const auto ask = [&](std::size_t length) {
+    reply.assign(length, 0);
+    Request().data = reply;
+    const bool done = BmicCommand::sendCommand(device);
+    Request().data = {};
+    if (!done) reply.clear();
+    return done;
+  };
+
+  const std::size_t known = lengthField ? device.readSizeFromCacheFor(Request().opcode) : 0;
+  if (!ask(std::max(size, known)) || lengthField == 0 || known != 0) return reply;
+
+  constexpr std::size_t most = 0xFFFF;  // what the command block can ask for
+  const std::size_t told = std::min<std::size_t>(record_at<le32>(reply, lengthField), most);
+  if (told <= size || ask(told))
+    device.WriteSizeToCacheFor(Request().opcode, static_cast<std::uint32_t>(std::max(size, told)));
+  return reply;
+}
+
+bool BmicCommand::worthRepeating() const {
+  const bool busy = (bSenseKey() == not_ready || bSenseKey() == illegal_request) && bASC() == 0x04;
+  return bScsiStatus() == check_condition && (bSenseKey() == unit_attention || busy);
+}
+
+bool ATACommand::operator()(ATADevice& device) {
+  Request().returned = {};
+  return sendCommand(device);
+}
+
+bool ATACommand::sendCommand(ATADevice& device) {
+  Request().clear();
+  return device.sendATACommand(*this);
+}
+
+std::string ATACommand::ResultRegisters() const {
+  return Conversion::arrayToString(std::span(Request().returned).first<11>(), " ");
+}
+
+bool NVMECommand::operator()(NVMEDevice& device) {
+  Request().lowLevelStatus = 0;
+  Request().commandStatus = 0;
+  return sendCommand(device);
+}
+
+bool NVMECommand::sendCommand(NVMEDevice& device) {
+  return device.sendNVMECommand(*this) && Request().lowLevelStatus == 0 && Request().commandStatus == 0;
+}

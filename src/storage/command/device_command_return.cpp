@@ -1,0 +1,25 @@
+#include "storage/command/device_command_return.hpp"
+
+namespace DeviceCommandReturn {
+
+void recordFailure(const SCSIStatus& command, Core::OperationReturn& result) {
+  if (command.i32LowLevelStatus() != 0)
+    result.Fail(command.statusDescription(), {{names::ATTR_NAME_LOW_LEVEL_STATUS, command.i32LowLevelStatus()}});
+  else
+    result.Fail(command.statusDescription(), {{names::ATTR_NAME_SCSI_COMMAND_STATUS, command.wCommandStatus()},
+                                              {names::ATTR_NAME_SCSI_STATUS, command.bScsiStatus()},
+                                              {names::ATTR_NAME_SCSI_SENSE_KEY, command.bSenseKey()},
+                                              {names::ATTR_NAME_SCSI_ASC, command.bASC()},
+                                              {names::ATTR_NAME_SCSI_ASCQ, command.bASCQ()}});
+}
+
+void recordFailure(const NVMECommand& command, Core::OperationReturn& result) {
+  const NVMERequest& request = command.Request();
+  if (request.lowLevelStatus != 0)
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_LOW_LEVEL_STATUS, request.lowLevelStatus}});
+  else
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_SCSI_COMMAND_STATUS, request.commandStatus},
+                                                   {names::ATTR_NAME_NVME_COMMAND_STATUS, request.commandStatus}});
+}
+
+}  // namespace DeviceCommandReturn

@@ -1,0 +1,191 @@
+// SCSI commands that read something from a device, a row each: what the reply holds, how many bytes are asked for, and
+// the command block. Only the members that someone reads have a name; the rest of a reply is in its bytes().
+#pragma once
+
+#include <bitset>
+
+#include "storage/command/command.hpp"
+
+template <MadeOfBytes Record, std::size_t Length, std::uint8_t... Block>
+class SCSIQuery : public Query<ScsiCommand, Record> {
+  static_assert(sizeof...(Block) == 6 || sizeof...(Block) == 10 || sizeof...(Block) == 16);
+
+ public:
+  SCSIQuery() : Query<ScsiCommand, Record>(Length, std::vector<std::uint8_t>{Block...}) {}
+};
+
+// Who a device is.
+
+struct StandardInquiry {
+  std::uint8_t type;  ///< 0: a disk that is there
+  std::uint8_t removable;
+  std::uint8_t version;
+  std::uint8_t flags[5];
+  char vendor[8];
+  char product[16];
+  char revision[4];
+};
+using SCSIIdentify = SCSIQuery<StandardInquiry, 96, 0x12, 0, 0, 0, 96, 0>;
+
+struct VPDPageHeader {
+  std::uint8_t type;
+  std::uint8_t page;
+  be16 length;  ///< of what follows
+};
+template <std::uint8_t Page, MadeOfBytes Record, std::uint8_t Length>
+using SCSIReadVPDPage = SCSIQuery<Record, Length, 0x12, 1, Page, 0, Length, 0>;
+
+/// The pages that a device has.
+class SupportedVPDPages : public SCSIReadVPDPage<0x00, VPDPageHeader, 96> {
+ public:
+  std::bitset<256> pages() const;
+};
+
+class VPDPage80 : public SCSIReadVPDPage<0x80, VPDPageHeader, 255> {
+ public:
+  std::string serialNumber() const;
+};
+
+/// How the device and its ports are called.
+class VPDPage83 : public SCSIReadVPDPage<0x83, VPDPageHeader, 157> {
+ public:
+  struct IdentifierData {
+    std::uint8_t codeSet;
+    std::uint8_t type;
+    std::span<const std::uint8_t> identifier;  ///< within the command
+  };
+  static constexpr std::uint8_t binary = 1, ascii = 2, utf8 = 3;                   // code sets
+  static constexpr std::uint8_t vendorSpecific = 0, eui64 = 2, naa = 3, name = 8;  // types
+
+  std::vector<IdentifierData> identifiers() const;
+};
+
+/// Succeeds only when the volume has an identifier.
+class VolumeIdentification : public VPDPage83 {
+ public:
+  /// 16 bytes within the command.
+  std::span<const std::uint8_t> identifier() const;
+
+ protected:
+  bool sendCommand(SCSIDevice& device) override { return VPDPage83::sendCommand(device) && !identifier().empty(); }
+};
+
+struct BlockDeviceCharacteristics {
+  VPDPageHeader header;
+  be16 rotationRate;  ///< 1: a solid-state drive
+};
+using VPDPageB1 = SCSIReadVPDPage<0xB1, BlockDeviceCharacteristics, 64>;
+
+struct SanitizePage {
+  VPDPageHeader header;
+  std::uint8_t others1[24];
+  be16 overwriteTime;
+  be16 blockEraseTime;
+  be16 cryptoEraseTime;
+  std::uint8_t others2[8];
+  std::uint8_t supported;  ///< bit 1 overwrite, 2 block erase, 3 crypto erase
+  std::uint8_t others3[3];
+  std::uint8_t overwriteUnrestricted;  ///< bit 0, as in the next two
+  std::uint8_t blockEraseUnrestricted;
+  std::uint8_t cryptoEraseUnrestricted;
+};
+using VPDPageD0 = SCSIReadVPDPage<0xD0, SanitizePage, 60>;
+
+struct RigidDiskGeometry {
+  std::uint8_t header[8];
+  std::uint8_t page;  ///< in the low six bits
+  std::uint8_t others[19];
+  be16 rotationRate;
+};
+using RigidDiskGeometryModePage = SCSIQuery<RigidDiskGeometry, 32, 0x5A, 8, 0x04, 0, 0, 0, 0, 0, 32, 0>;
+
+struct Capacity10 {
+  be32 lastBlock;  ///< all ones: too many for this command
+  be32 blockSize;
+};
+using SCSIReadCapacity10 = SCSIQuery<Capacity10, 8, 0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0>;
+struct Capacity16 {
+  be64 lastBlock;
+  be32 blockSize;
+};
+using SCSIReadCapacity16 = SCSIQuery<Capacity16, 32, 0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0>;
+
+// How a drive is: LOG SENSE.
+
+struct LogPageHeader {
+  std::uint8_t page;
+  std::uint8_t subpage;
+  be16 length;  ///< of what follows
+};
+class ReadSupportedLogPages : public SCSIQuery<LogPageHeader, 256, 0x4D, 0, 0x00, 0, 0, 0, 0, 1, 0, 0> {
+ public:
+  std::bitset<256> pages() const;
+};
+
+struct SolidStateMediaPage {
+  std::uint8_t others[11];
+  std::uint8_t percentUsed;
+};
+using ReadSSMLogPage = SCSIQuery<SolidStateMediaPage, 12, 0x4D, 0, 0x51, 0, 0, 0, 0, 1, 0, 0>;
+
+struct BackgroundScanPage {
+  std::uint8_t others[8];
+  be32 powerOnMinutes;
+};
+using ReadPDLogPage = SCSIQuery<BackgroundScanPage, 20, 0x4D, 0, 0x55, 0, 0, 0, 0, 0, 20, 0>;
+
+struct WearPage {
+  std::uint8_t others1[18];
+  be16 powerOnHours;
+  std::uint8_t others2[6];
+  be16 hundredthsOfPercentUsed;
+  be16 logFull;  ///< all ones: it is
+};
+using ReadWLLPage = SCSIQuery<WearPage, 260, 0x4D, 0, 0x76, 0, 0, 0, 0, 0x10, 0, 0>;
+
+struct InformationalExceptions {
+  std::uint8_t others[8];
+  std::uint8_t asc;
+  std::uint8_t ascq;
+};
+using ReadWLLSmartPageParam0 = SCSIQuery<InformationalExceptions, 16, 0x4D, 0, 0x6F, 0, 0, 0, 0, 0, 16, 0>;
+struct PowerCycles {
+  std::uint8_t others[8];
+  be32 count;
+};
+using ReadWLLSmartPageParam4 = SCSIQuery<PowerCycles, 12, 0x4D, 0, 0x6F, 0, 0, 0, 4, 1, 0, 0>;
+
+/// Asks how a device is. The answer is never taken from the cache.
+template <std::uint8_t Length>
+class SCSIRequestSense : public SCSIQuery<std::uint8_t, Length, 0x03, 0, 0, 0, Length, 0> {
+ public:
+  SCSIRequestSense() {
+    this->NoCache(true);
+    this->PassThrough(true);
+  }
+  SenseData sense() const { return SenseData::parse(this->result().bytes()); }
+};
+
+struct OperationCodeSupport {
+  std::uint8_t reserved;
+  std::uint8_t support;  ///< 3 in the low three bits: as the standard has it
+  be16 length;
+  std::uint8_t usage[12];  ///< which bits of the command block the device heeds
+};
+/// Whether a device has a command with this service action. The answer is never taken from the cache.
+class SCSIReportSupportedOpCodes : public Query<ScsiCommand, OperationCodeSupport> {
+ public:
+  SCSIReportSupportedOpCodes(std::uint8_t opcode, std::uint8_t serviceAction);
+};
+
+/// Lets a drive go whose sanitize operation failed. It erases nothing.
+class SCSIExitSanitizeFailure : public ScsiCommand {
+ public:
+  SCSIExitSanitizeFailure() : ScsiCommand({0x48, 0x80 | 0x1F, 0, 0, 0, 0, 0, 0, 0, 0}) {}
+};
+
+/// Reads blocks from any address on. It fails unless the caller's buffer holds whole blocks.
+class SCSIReadBlocks : public ScsiCommand {
+ public:
+  SCSIReadBlocks(std::uint64_t lba, std::span<std::uint8_t> data, std::uint16_t blockSize);
+};

@@ -1,0 +1,55 @@
+#include "storage/core/attributes.hpp"
+
+#include <cassert>
+
+namespace Core {
+
+void AttributeSource::Receive(std::string_view name, AttributeValue value) {
+  const auto known = attributes_.find(name);
+  if (known != attributes_.end())
+    known->second = std::move(value);
+  else
+    attributes_.emplace(name, std::move(value));
+}
+
+void AttributeSource::Receive(const AttributeSource& other) {
+  for (const auto& [name, value] : other.attributes_) Receive(name, value);
+}
+
+void AttributeSource::Publish(std::string_view name, AttributeValue value) {
+  if (!value.toString().empty()) Receive(name, std::move(value));
+}
+
+void AttributeSource::PublishFlag(std::string_view name, bool value) {
+  constexpr std::string_view prefix = "ATTR_NAME_";
+  assert(name.starts_with(prefix));
+  std::string text = "ATTR_VALUE_";
+  text += name.substr(prefix.size());
+  text += value ? "_TRUE" : "_FALSE";
+  Receive(name, std::move(text));
+}
+
+void AttributeSource::Clear(std::string_view name) {
+  const auto known = attributes_.find(name);
+  if (known != attributes_.end()) attributes_.erase(known);
+}
+
+const AttributeValue& AttributeSource::getPublicValueFor(std::string_view name) const {
+  static const AttributeValue none;
+  const auto known = attributes_.find(name);
+  return known != attributes_.end() ? known->second : none;
+}
+
+bool AttributeSource::hasAttributeAndIs(std::string_view name, std::string_view text) const {
+  const auto known = attributes_.find(name);
+  return known != attributes_.end() && known->second.toString() == text;
+}
+
+// ATTR_VALUE_X_TRUE has one character more before its ending than ATTR_NAME_X. What stands there isn't compared: some
+// attributes carry the flag of a neighbour.
+bool AttributeSource::endsAfterName(std::string_view name, std::string_view ending) const {
+  const std::string_view text = getValueFor(name);
+  return text.size() > name.size() && text.substr(name.size() + 1) == ending;
+}
+
+}  // namespace Core

@@ -1,0 +1,48 @@
+// What an operation accepts: a tree that has a class below its root for each argument, below that an instance for each
+// value, and below an instance the arguments that only it takes.
+//
+//   Core::CapabilityClass command(names::ATTR_NAME_CMD, names::ATTR_VALUE_INSTANCE_TYPE_STRING, ...);
+//   command.Subscribe(Core::CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
+//   root.Subscribe(command);  // as it is now: complete a node first
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/attribute_names.hpp"
+#include "storage/core/attributes.hpp"
+
+namespace Core {
+
+class Capability : public AttributeSource {
+ public:
+  explicit Capability(std::string_view type = names::ATTR_NAME_CAPABILITY) : type_(type) {}
+
+  const std::vector<Capability>& children() const { return children_; }
+  /// Adds a child. In a class an instance carries its value under the argument's name, and takes the place of an older
+  /// one with the same value.
+  void Subscribe(Capability child);
+  /// The children whose attribute has this text.
+  std::vector<const Capability*> find(std::string_view name, std::string_view text) const;
+  /// A line for each node, `indent` and one times three blanks further in than the node above.
+  std::string getCapsTree(int indent) const { return tree(indent, indent); }
+
+ private:
+  std::string tree(int level, int indent) const;
+  std::string line(int level) const;
+
+  std::string_view type_;
+  std::vector<Capability> children_;
+};
+
+struct CapabilityClass : Capability {
+  CapabilityClass(std::string_view name, std::string_view instanceType, std::string_view cardinality,
+                  std::string_view action, std::string_view instanceRange);
+};
+
+struct CapabilityInstance : Capability {
+  explicit CapabilityInstance(AttributeValue value, bool isDefault = false, bool isCurrent = false);
+};
+
+}  // namespace Core

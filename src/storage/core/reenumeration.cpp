@@ -1,0 +1,151 @@
+#include <utility>
+
+#include "storage/common/debug_logger.hpp"
+#include "storage/core/device.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/core/module.hpp"
+#include "storage/core/operation_registry.hpp"
+
+using Common::DebugLogger;
+
+namespace Core {
+
+/// One run over a device and what is below it. Each pass goes over all devices before the next one begins: what links
+/// devices needs all of them read, and what decides on write operations needs all of them linked.
+class Reenumeration {
+ public:
+  using Kind = DeviceOperation::Kind;
+  using Modifier = DeviceOperation::EnTypeModifier;
+
+  explicit Reenumeration(const Device::ReenumeratePredicate& predicate) : predicate_(predicate) {}
+
+  std::vector<OperationReturn> run(Device& device);
+
+ private:
+  static constexpr int progress = 4;
+
+  template <class Pass>
+  void forChildren(Device& device, Pass pass) {
+    if (predicate_.canReenumerateChildrenFor(device))
+      for (const auto& child : device.children()) (this->*pass)(*child);
+  }
+
+  void dropAssociations(Device& device);
+  void topDown(Device& device);
+  void associate(Device& device);
+  void bottomUp(Device& device);
+  void registerWriteOperations(Device& device);
+  void perform(Device& device, const RegisteredOperation& operation);
+
+  const Device::ReenumeratePredicate& predicate_;
+  OperationContext context_;
+  std::vector<OperationReturn> results_;
+};
+
+std::vector<OperationReturn> Reenumeration::run(Device& device) {
+  const Common::Synchronization::Timer timer;
+  context_.sourceDeviceId = device.toString();
+  DebugLogger::LogMessage(progress, "Reenumerate Start: " + std::string(Interface::VantleMod::Version));
+  dropAssociations(device);
+  DebugLogger::LogMessage(progress, "Top-Down Reenumerate");
+  topDown(device);
+  DebugLogger::LogMessage(progress, "CreateAssociations");
+  associate(device);
+  DebugLogger::LogMessage(progress, "Bottom-Up Reenumerate");
+  context_.isBottomUp = true;
+  bottomUp(device);
+  DebugLogger::LogMessage(progress, "RegisterWriteOperations");
+  registerWriteOperations(device);
+
+  OperationReturn summary;
+  summary.Publish(names::ATTR_NAME_UNIQUE_ID, device.toString());
+  summary.Publish(names::ATTR_NAME_OPERATION_NAME, names::OPERATION_DEVICE_INTERFACE);
+  if (Interface::VantleMod::profilingEnabled()) summary.Publish(names::ATTR_NAME_PERFORM_TIME, timer.elapsedSeconds());
+  results_.push_back(std::move(summary));
+  DebugLogger::LogMessage(progress, "Reenumerate Complete");
+  return std::move(results_);
+}
+
+void Reenumeration::dropAssociations(Device& device) {
+  device.associations_.clear();
+  forChildren(device, &Reenumeration::dropAssociations);
+}
+
+void Reenumeration::topDown(Device& device) {
+  DebugLogger::LogMessage(progress, "Processing device: " + device.toString());
+  device.operations_.clear();
+  device.unavailable_.clear();
+  device.write_operations_pending_ = false;
+  const bool removes_stale = predicate_.canRemoveStaleChildrenFor(device);
+  if (removes_stale)
+    for (const auto& child : device.children_) child->deleted_ = true;
+
+  for (const RegisteredOperation* each : registeredOperations(device.type())) {
+    const auto& [name, kind, modifier, filter] = each->description;
+    if ((kind != Kind::read && kind != Kind::discover) || !device.offers(*each)) continue;
+    device.operations_.push_back(each);
+    const bool wanted = kind == Kind::read ? predicate_.canPerformReadFor(device, name)
+                                           : predicate_.canPerformDiscoverFor(device, name);
+    if (wanted && modifier != Modifier::on_request) perform(device, *each);
+  }
+  if (removes_stale) device.removeStaleChildren();
+  forChildren(device, &Reenumeration::topDown);
+}
+
+void Reenumeration::associate(Device& device) {
+  for (const RegisteredOperation* each : registeredOperations(device.type())) {
+    const auto& [name, kind, modifier, filter] = each->description;
+    if (kind == Kind::association && modifier != Modifier::on_request &&
+        predicate_.canPerformAssociateFor(device, name) && device.offers(*each))
+      perform(device, *each);
+  }
+  forChildren(device, &Reenumeration::associate);
+}
+
+void Reenumeration::bottomUp(Device& device) {
+  forChildren(device, &Reenumeration::bottomUp);
+  for (const RegisteredOperation* each : registeredOperations(device.type())) {
+    const auto& [name, kind, modifier, filter] = each->description;
+    if (kind == Kind::read && modifier == Modifier::twice && predicate_.canPerformReadFor(device, name) &&
+        !filter.refusal(device))
+      perform(device, *each);
+  }
+}
+
+void Reenumeration::registerWriteOperations(Device& device) {
+  device.write_operations_pending_ = true;
+  if (!predicate_.deferWriteOperationRegistration()) device.registerWriteOperations(predicate_);
+  forChildren(device, &Reenumeration::registerWriteOperations);
+}
+
+void Reenumeration::perform(Device& device, const RegisteredOperation& operation) {
+  const auto run = operation.create();
+  run->context_ = context_;
+  results_.push_back(device.perform(*run));
+}
+
+std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
+  const Lock held = lock();
+  return Reenumeration(predicate).run(*this);
+}
+
+std::vector<OperationReturn> Device::Refresh() {
+  struct : ReenumeratePredicate {
+    bool canPerformDiscoverFor(Device&, std::string_view) const override { return false; }
+    bool canReenumerateChildrenFor(Device&) const override { return false; }
+    bool canRemoveStaleChildrenFor(Device&) const override { return false; }
+  } refresh;
+  return Reenumerate(refresh);
+}
+
+std::vector<OperationReturn> Device::Reset() {
+  struct : ReenumeratePredicate {
+    bool canPerformReadFor(Device&, std::string_view) const override { return false; }
+    bool canPerformDiscoverFor(Device&, std::string_view) const override { return false; }
+    bool canPerformAssociateFor(Device&, std::string_view) const override { return false; }
+    bool canRegisterWriteOperationsFor(Device&, std::string_view) const override { return false; }
+  } reset;
+  return Reenumerate(reset);
+}
+
+}  // namespace Core

@@ -1,0 +1,148 @@
+#include "storage/system/scsi_command_handler.hpp"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/driver_record.hpp"
+#include "base/native_raid_driver.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/system/ciss_pass_through.hpp"
+#include "storage/system/csmi_command_handler.hpp"
+#include "storage/system/scsi_generic.hpp"
+
+namespace Core::SysMod {
+namespace {
+
+using Common::DebugLogger;
+using Interface::SysMod::Command::EnTransferType;
+using Interface::SysMod::Command::SCSIRequest;
+using Interface::SysMod::Command::SMPRequest;
+
+int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request);
+
+/// The device's address behind its controller, or the controller's own where there is none. An expander takes no SCSI
+/// commands: its parent does.
+std::optional<LunAddress> lun_of(const Target& target) {
+  const bool expander = target.address.starts_with("CISS:") && target.deviceType == "EXPANDER";
+  const std::string_view address = expander ? target.parentAddress : target.address;
+  return address.empty() ? LunAddress{} : lun_address(address);
+}
+
+template <MadeOfBytes Frame>
+struct Wrapped {
+  Csmi_WrappedHeader header;
+  Frame frame;
+};
+
+/// Has the controller pass a frame on. It travels as the data of a controller command, and comes back with the answer.
+/// Returns 0 when the controller says that it did so.
+int pass_on(OpenDeviceNode& node, Protocol protocol, CsmiIoctl kind, std::vector<std::uint8_t>& wrapped,
+            SCSIRequest& carrier) {
+  if (wrapped.size() > 0xFFFF) return EMSGSIZE;
+  const auto control_code = static_cast<std::uint8_t>(kind);
+  const Csmi_WrappedHeader header{.headerLength = sizeof header,
+                                  .timeout = 60,
+                                  .controlCode = control_code,
+                                  .length = static_cast<std::uint32_t>(wrapped.size() - sizeof header)};
+  std::ranges::copy(bytes_of(header), wrapped.begin());
+  const auto length = bytes_of(be16(static_cast<std::uint16_t>(wrapped.size())));
+  const std::array<std::uint8_t, 16> block{0x27, 0, 0, 0, 0, control_code, 0x68, length[0], length[1]};
+  carrier.transferType = EnTransferType::InOut;
+  carrier.cdb = block;
+  carrier.data = wrapped;
+  DebugLogger::Log(DebugLogger::csmi, "CSMI Payload. Total Length: %zu", wrapped.size());
+  DebugLogger::LogDataBuffer(DebugLogger::csmi, wrapped);
+  const int error = send(node, {.protocol = protocol}, carrier);
+  carrier.cdb = {};
+  if (error != 0) return error;
+  return static_cast<int>(record_at<Csmi_WrappedHeader>(wrapped).returnCode);
+}
+
+/// Reaches a device behind a controller through a block-SCSI node, which leads only to the controller itself.
+int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lun, SCSIRequest& request) {
+  using Command = Wrapped<Csmi_SspFrame>;
+  Command command{.frame = ssp_frame(request)};
+  command.frame.lun = lun;
+  std::vector<std::uint8_t> wrapped = with_data(bytes_of(command), request);
+  SCSIRequest carrier = request;  // with its sense buffer, for when the controller itself refuses
+  const int error = pass_on(node, target.protocol, CsmiIoctl::ssp_pass_through, wrapped, carrier);
+  static_cast<Interface::SysMod::Command::Outcome&>(request) = carrier;
+  if (error != 0 || !carrier.good()) return error;
+  return take_answer(record_at<Command>(wrapped).frame, std::span(wrapped).subspan(sizeof command), request);
+}
+
+int send_to_native_driver(OpenDeviceNode& node, std::string_view driver, const LunAddress& lun, SCSIRequest& request) {
+  if (!node.native()) return ENODEV;
+  const auto controller = static_cast<std::uint8_t>(node.deviceIndex());
+  if (NativeCommandHandler::SendPassthruCommand(controller, lun, driver, request)) return 0;
+  return request.lowLevelStatus != 0 ? request.lowLevelStatus : ENODEV;
+}
+
+int send_through_controller(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
+  const std::optional<LunAddress> lun = lun_of(target);
+  if (!lun) return EINVAL;
+  switch (target.protocol) {
+    case Protocol::ESXnQNKA: return send_to_native_driver(node, "nqnka", *lun, request);
+    case Protocol::ESXnPQI: return send_to_native_driver(node, "npqi", *lun, request);
+    case Protocol::CSMI_PQI: return CSMICommandHandler::SendCSMISSPPassthruCommand(node, {0, *lun}, request);
+    default: break;
+  }
+  const bool controller_itself = *lun == LunAddress{};
+  return node.block_scsi() && !controller_itself ? send_behind(node, target, *lun, request)
+                                                 : SendCISSPassthruCommand(node, *lun, request);
+}
+
+int send_through_adapter(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
+  if (const auto address = csmi_address(target.address))
+    return CSMICommandHandler::SendCSMISSPPassthruCommand(node, *address, request);
+  DebugLogger::Log(DebugLogger::csmi, "Invalid or empty CSMI address.");
+  return EINVAL;
+}
+
+/// Returns 0 when the command reached the device, and otherwise why not: an error number or a driver's code.
+int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
+  switch (target.protocol) {
+    case Protocol::CISS:
+    case Protocol::CISS_PQI:
+    case Protocol::CSMI_PQI:
+    case Protocol::ESXnQNKA:
+    case Protocol::ESXnPQI: return send_through_controller(node, target, request);
+    case Protocol::CSMI: return send_through_adapter(node, target, request);
+    case Protocol::SCSI: return send_by_scsi_generic(node, request);
+    case Protocol::SPT_NONE:
+      DebugLogger::Log(DebugLogger::scsi, "Invalid device protocol (SPT_NONE) found. Possibly a failed drive.");
+      return ENODEV;
+    default: return EPROTONOSUPPORT;
+  }
+}
+
+int send(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
+  if (!node.isOpen()) return node.error();
+  if (target.protocol == Protocol::CSMI_PQI) return CSMICommandHandler::SendCSMISMPPassthruCommand(node, request);
+  const bool passed_on = target.protocol == Protocol::CISS_PQI || target.protocol == Protocol::ESXnPQI;
+  if (!passed_on || !target.address.starts_with("CISS")) return EPROTONOSUPPORT;
+
+  using Command = Wrapped<Csmi_SmpFrame>;
+  std::vector<std::uint8_t> wrapped = bytes_of(Command{.frame = smp_frame(request)});
+  SCSIRequest carrier;
+  carrier.timeout = 30;
+  const int error = pass_on(node, target.protocol, CsmiIoctl::smp_pass_through, wrapped, carrier);
+  if (error != 0) return error;
+  return carrier.good() ? take_answer(record_at<Command>(wrapped).frame, request) : EIO;
+}
+
+}  // namespace
+
+bool SCSICommandHandler::SendSCSICommand(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
+  constexpr std::uint16_t first_failure = 4;  // below: done, see the SCSI status, fewer or more bytes than asked for
+  request.clear();
+  request.lowLevelStatus = node.isOpen() ? send(node, target, request) : node.error();
+  return request.lowLevelStatus == 0 && request.commandStatus < first_failure;
+}
+
+bool SCSICommandHandler::SendSMPCommand(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
+  request.status = static_cast<std::uint32_t>(send(node, target, request));
+  return request.status == 0;
+}
+
+}  // namespace Core::SysMod

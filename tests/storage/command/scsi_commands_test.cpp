@@ -1,0 +1,125 @@
+#include "storage/command/scsi_commands.hpp"
+
+#include <gtest/gtest.h>
+
+#include "storage/command/ata_commands.hpp"
+#include "storage/command/enclosure_commands.hpp"
+#include "tests/storage/command/scripted_device.hpp"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+TEST(SCSICommands, FindTheIdentifiersOfADevice) {
+  const Bytes unique(16, 0x6A), name(8, 0x50);
+  Bytes page{0, 0x83, 0, 40, 1, 3, 0, 8};
+  page.insert(page.end(), name.begin(), name.end());
+  page.insert(page.end(), {1, 3, 0, 16});
+  page.insert(page.end(), unique.begin(), unique.end());
+  page.insert(page.end(), {1, 3, 0, 200, 1, 2, 3, 4});  // goes on beyond the page
+
+  ScriptedDevice device;
+  device.answers = {{.data = page}, {.data = page}, {.data = Bytes(page.begin(), page.begin() + 16)}};
+  VPDPage83 names;
+  ASSERT_TRUE(names(device));
+  ASSERT_EQ(names.identifiers().size(), 2);
+  EXPECT_TRUE(std::ranges::equal(names.identifiers()[0].identifier, name));
+  VolumeIdentification volume;
+  ASSERT_TRUE(volume(device));
+  EXPECT_TRUE(std::ranges::equal(volume.identifier(), unique));
+  EXPECT_FALSE(volume(device)) << "a volume without an identifier";
+}
+
+TEST(SCSICommands, ReadBlocksFromAnyAddress) {
+  ScriptedDevice drive;
+  Bytes data(4096);
+  EXPECT_TRUE(SCSIReadBlocks(1, data, 512)(drive));
+  EXPECT_TRUE(SCSIReadBlocks(0xFFFFFFFF, data, 4096)(drive));
+  EXPECT_TRUE(SCSIReadBlocks(0xFFFFFFFF, data, 512)(drive));
+  EXPECT_FALSE(SCSIReadBlocks(1, data, 0)(drive));
+  EXPECT_FALSE(SCSIReadBlocks(1, data, 520)(drive));
+  EXPECT_EQ(drive.blocks(),
+            (Texts{"28000000000100000800", "2800FFFFFFFF00000100", "880000000000FFFFFFFF000000080000"}));
+}
+
+TEST(ATACommands, ReadTheSanitizeStatus) {
+  struct Drive : ATADevice {
+    bool sendATACommand(ATACommand& command) override {
+      command.Request().returned = {4, 0x40, 1, 0, 0x34, 0, 0x12, 0x40, 0, 0, 0x51, 0x72};
+      return true;
+    }
+  } drive;
+  ATAGetSanitizeStatus status;
+  ASSERT_TRUE(status(drive));
+  EXPECT_TRUE(status.isCommandAborted());
+  EXPECT_FALSE(status.isFixedFormat());
+  EXPECT_TRUE(status.GetUpperCount());
+  EXPECT_EQ(status.GetCount(), 0x4001);
+  EXPECT_EQ(status.GetLBA(), 0x1234);
+  EXPECT_EQ(status.ResultRegisters(), "04 40 01 00 34 00 12 40 00 00 51");
+}
+
+TEST(EnclosureCommands, FindTheVersionsOfParts) {
+  const auto put = [](Bytes& bytes, std::size_t offset, std::string_view text) {
+    std::ranges::copy(text, bytes.begin() + offset);
+  };
+  ScriptedDevice processor;
+
+  Bytes parts(164);
+  put(parts, 4,
+      {"\x10\0\0\0"
+       "1.20"
+       "\x10\0\2\0"
+       "3.45"
+       "\x10\0\0\0"
+       "1.21"
+       "\x10\0\x09\0"
+       "9.99"
+       "\x11\0\0\0"
+       "8.88",
+       40});
+  processor.answers = {{.data = parts}};
+  ReadEnclosureSubcomponentVersions numbered;
+  ASSERT_TRUE(numbered(processor));
+  const auto by_number = numbered.getEnclosureSubcomponentVersions();
+  EXPECT_EQ(by_number[0], "(1) 1.20, (2) 1.21");
+  EXPECT_EQ(by_number[2], "(1) 3.45");
+
+  // One part of kind 0, two power supplies (3), and a link module (6) that is described as a whole.
+  Bytes configuration(1032), descriptors(1032);
+  configuration[11] = 36;
+  put(configuration, 44, "2.50");
+  for (const auto& [kind, count] : {std::pair{0, 1}, {3, 2}, {6, 1}})
+    configuration[48 + 4 * kind + 1] = static_cast<std::uint8_t>(count);
+  const std::string_view none("\0\0\0\0", 4), bay("\0\0\0\2XX", 6);
+  std::string text;
+  text.append(none).append(bay).append(none).append(none).append(none);
+  text.append(
+          "\0\0\0\4"
+          "1.01",
+          8)
+      .append(
+          "\0\0\0\4"
+          "1.02",
+          8);
+  text.append(none)
+      .append(none)
+      .append(
+          "\0\0\0\4"
+          "3.07",
+          8)
+      .append(none);
+  put(descriptors, 8, text);
+  processor.answers = {{.data = configuration}, {.data = descriptors}};
+  ReadEnclosureConfigurationDiagnosticPage page;
+  ReadEnclosureSubcomponentVersions2 described;
+  ASSERT_TRUE(page(processor) && described(processor));
+  EXPECT_EQ(page.getSEPRevisionLevel(), "2.50");
+  const auto by_page = described.getEnclosureSubcomponentVersions(page);
+  EXPECT_EQ(by_page[0], "");
+  EXPECT_EQ(by_page[3], "(1) 1.01, (2) 1.02");
+  EXPECT_EQ(by_page[6], "(1) 3.07");
+  EXPECT_EQ(by_page[12], by_page[6]) << "the other module shows the same";
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+#include "storage/core/capability.hpp"
+
+#include <gtest/gtest.h>
+
+#include "storage/core/device_operation.hpp"
+
+using Core::Capability;
+using Core::CapabilityClass;
+using Core::CapabilityInstance;
+
+namespace {
+
+CapabilityClass argument(const char* name, std::string_view action) {
+  return {name, names::ATTR_VALUE_INSTANCE_TYPE_STRING, names::ATTR_VALUE_CARDINALITY_SINGLE, action,
+          names::ATTR_VALUE_INSTANCE_RANGE_CLOSED};
+}
+
+/// Takes "size" with "small" or "large", of which "large" takes "speed"; and any of the colours.
+Capability tree() {
+  CapabilityClass speed = argument("speed", names::ATTR_VALUE_ACTION_BOTH);
+  speed.Receive(names::ATTR_NAME_MAXIMUM_VALUE, 9);
+  speed.Subscribe(CapabilityInstance(5, true));
+  CapabilityInstance large("large", true);
+  large.Subscribe(speed);
+  CapabilityClass size = argument("size", names::ATTR_VALUE_ACTION_ABSOLUTE);
+  size.Subscribe(CapabilityInstance("large"));
+  size.Subscribe(CapabilityInstance("small"));
+  size.Subscribe(large);  // in place of the first
+  CapabilityClass colours = argument("colour", names::ATTR_VALUE_ACTION_RELATIVE);
+  colours.Subscribe(CapabilityInstance("red"));
+  colours.Subscribe(CapabilityInstance("blue", true, true));
+  Capability root;
+  root.Subscribe(size);
+  root.Subscribe(colours);
+  return root;
+}
+
+TEST(Capability, IsPrintedAsATree) {
+  const auto indent = [](std::size_t level) { return std::string(3 * level, ' '); };
+  EXPECT_EQ(tree().getCapsTree(3), indent(3) + "Class: size \n" + indent(7) + "Instance: small\n" + indent(7) +
+                                       "Instance:\t large (default)\n" + indent(11) + "Class: speed  [MIN:  MAX: 9]\n" +
+                                       indent(15) + "Instance:\t 5 (default)\n" + indent(3) + "Class: colour \n" +
+                                       indent(7) + "Instance: red\n" + indent(7) + "Instance:\t blue (default)\n");
+}
+
+struct Paint : Core::OperationFor<Core::Device> {
+  Paint() : OperationFor({"paint", Kind::write}) {}
+  Capability getCapability(Core::Device&) const override { return tree(); }
+  Core::OperationReturn visit(Core::Device&) override { return Core::OperationReturn(); }
+};
+
+struct Wall : Core::Device {
+  Wall() : Device("wall") {}
+  std::string key() const override { return ""; }
+  std::string toStringImpl() const override { return "W"; }
+};
+
+TEST(DeviceOperation, TakesItsDefaultArguments) {
+  using Outcome = Core::DeviceOperation::EnSetDefaultArguments;
+  Wall wall;
+  const struct {
+    const char* size;
+    Outcome outcome;
+    const char* arguments;
+  } cases[] = {{nullptr, Outcome::complete, "8 size=large, 8 speed=5, 4 colour=red, 1 colour=blue, "},
+               {"small", Outcome::complete, "8 size=small, 4 colour=red, 1 colour=blue, "},
+               {"none", Outcome::value_unknown, "8 size=none, 4 colour=red, 1 colour=blue, "}};
+  for (const auto& each : cases) {
+    Paint paint;
+    if (each.size) paint.SetArgument("size", each.size);
+    EXPECT_EQ(paint.setDefaultArguments(wall), each.outcome);
+    std::string arguments;
+    for (const auto& [name, value, action] : paint.arguments())
+      arguments += std::to_string(static_cast<int>(action)) + " " + name + "=" + value.toString() + ", ";
+    EXPECT_EQ(arguments, each.arguments);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,355 @@
+// A controller with drives and an array of some of them, written as the library's own devices and operations are.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <optional>
+#include <set>
+
+#include "base/payloads.hpp"
+#include "base/reply.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/core/module.hpp"
+#include "storage/core/operation_registry.hpp"
+#include "storage/core/publisher.hpp"
+#include "storage/core/relatives.hpp"
+#include "tests/support/machine.hpp"
+
+namespace {
+
+using Core::AttributeSource;
+using Core::Device;
+using Core::OperationFor;
+using Core::OperationReturn;
+using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
+
+/// What the operations below reach in place of commands.
+struct Hardware {
+  std::map<int, DriveStatus> drives;
+  std::set<int> silent;  ///< drives that don't answer
+  std::set<int> members;
+  int flashed_bytes = 0;
+
+  std::optional<Reply<DriveStatus>> identify(int drive, OperationReturn& result) const {
+    if (!silent.contains(drive)) return Reply<DriveStatus>(bytes_of(drives.at(drive)));
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_LOW_LEVEL_STATUS, -5}});
+    return std::nullopt;
+  }
+} hardware;
+
+struct Root : Device {
+  Root() : Device("test root") {}
+
+ private:
+  std::string key() const override { return ""; }
+  std::string toStringImpl() const override { return "R"; }
+};
+
+struct Controller : Device {
+  Controller() : Device("test controller") {}
+
+ private:
+  std::string key() const override { return ""; }
+  std::string toStringImpl() const override { return "C"; }
+  int rank(const Device& child) const override { return child.type() == "test array"; }
+};
+
+struct Drive : Device {
+  explicit Drive(int index) : Device("test drive"), number(index) {}
+  const int number;
+  static inline int comparisons = 0;
+
+ private:
+  std::string key() const override { return std::to_string(number); }
+  bool isSame(const Device&) const override { return ++comparisons; }
+  std::string toStringImpl() const override { return pParent()->toString() + ",PD:" + key(); }
+};
+
+struct Array : Device {
+  explicit Array(std::set<int> drives) : Device("test array"), members(std::move(drives)) {}
+  std::set<int> members;
+
+ private:
+  std::string key() const override { return ""; }
+  std::string toStringImpl() const override { return pParent()->toString() + ",A:1"; }
+  void UpdateWith(const Device& found) override { members = dynamic_cast<const Array&>(found).members; }
+};
+
+struct DiscoverController : OperationFor<Root> {
+  DiscoverController() : OperationFor({names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover}) {}
+  OperationReturn visit(Root& root) override {
+    root.receive(std::make_shared<Controller>());
+    return OperationReturn();
+  }
+};
+
+struct DiscoverArray : OperationFor<Controller> {
+  DiscoverArray() : OperationFor({names::OPERATION_DISCOVER_ARRAYS, Kind::discover}) {}
+  OperationReturn visit(Controller& controller) override {
+    if (!hardware.members.empty()) controller.receive(std::make_shared<Array>(hardware.members));
+    return OperationReturn();
+  }
+};
+
+struct DiscoverDrives : OperationFor<Controller> {
+  DiscoverDrives() : OperationFor({names::OPERATION_DISCOVER_PHYSICAL_DRIVES, Kind::discover}) {}
+  OperationReturn visit(Controller& controller) override {
+    for (const auto& [number, status] : hardware.drives) controller.receive(std::make_shared<Drive>(number));
+    return OperationReturn();
+  }
+};
+
+struct ReadController : OperationFor<Controller> {
+  ReadController() : OperationFor({names::OPERATION_READ_ARRAY_CONTROLLER_INFO, Kind::read, EnTypeModifier::twice}) {}
+  OperationReturn visit(Controller& controller) override {
+    if (getOperationContext().isBottomUp)
+      controller.Publish(names::ATTR_NAME_PHYSICAL_DRIVE_COUNT, Core::findDown<Drive>(controller).size());
+    return OperationReturn();
+  }
+};
+
+constexpr Core::Code reasons[] = {{0, names::ATTR_VALUE_STATUS_OK}, {7, names::ATTR_VALUE_STATUS_FAILED}};
+constexpr Core::Rule<DriveStatus> drive_rules[] = {
+    {names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&DriveStatus::sDriveModel>},
+    {names::ATTR_NAME_BLOCK_SIZE, Core::as_number<&DriveStatus::wLogicalBlockSize>},
+    {names::ATTR_NAME_NCQ_CAPABLE, Core::as_flag<&DriveStatus::bDeviceFlags, 3>},
+    {names::ATTR_NAME_HOTPLUG_SUPPORTED, Core::as_flag<&DriveStatus::bDeviceFlags, 3, false>},
+    {names::ATTR_NAME_STATUS,
+     Core::as_code<&DriveStatus::bLastFailureReason, reasons, names::ATTR_VALUE_STATUS_UNKNOWN>},
+    {names::ATTR_NAME_ROTATIONAL_SPEED, Core::as_number<&DriveStatus::dwRPM>,
+     [](const DriveStatus& status) { return status.dwRPM != 0; }},
+};
+
+struct ReadDrive : OperationFor<Drive> {
+  ReadDrive() : OperationFor({names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read}) {}
+  OperationReturn visit(Drive& drive) override {
+    OperationReturn result;
+    if (const auto status = hardware.identify(drive.number, result)) Core::publish(drive, **status, drive_rules);
+    return result;
+  }
+};
+
+struct AssociateArray : OperationFor<Array> {
+  AssociateArray() : OperationFor({names::OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE, Kind::association}) {}
+  OperationReturn visit(Array& array) override {
+    Core::buildAssociation<Drive>(array, names::ASSOCIATION_DATA_DRIVE, Core::Listing::both,
+                                  *Core::findUp<Controller>(array),
+                                  [&](const Drive& drive) { return array.members.contains(drive.number); });
+    return OperationReturn();
+  }
+};
+
+bool is_broken(Device& drive) { return !drive.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK); }
+bool is_in_array(Device& drive) { return drive.hasAssociation(names::ASSOCIATION_DATA_DRIVE); }
+
+const Core::Filter drive_works{{is_broken, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE, "The drive is not OK"}};
+const Core::Filter drive_is_free{{is_in_array, names::ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN}};
+
+struct FlashDrive : OperationFor<Drive> {
+  FlashDrive()
+      : OperationFor({.name = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE,
+                      .kind = Kind::write,
+                      .filter = drive_works + drive_is_free}) {}
+  OperationReturn visit(Drive&) override {
+    OperationReturn result;
+    if (!hasArgument(names::ATTR_NAME_BUFFER_SIZE))
+      result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
+                  {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE}});
+    else
+      hardware.flashed_bytes += std::stoi(getArgValue(names::ATTR_NAME_BUFFER_SIZE));
+    return result;
+  }
+};
+
+struct Locate : OperationFor<Device> {
+  Locate() : OperationFor({names::OPERATION_SEND_ATA_COMMAND, Kind::read, EnTypeModifier::on_request}) {}
+  OperationReturn visit(Device&) override { return OperationReturn(); }
+};
+
+class DeviceTree : public testing::Test {
+ protected:
+  DeviceTree() {
+    Core::RegisterOperations<DiscoverController>("test root");
+    Core::RegisterOperations<ReadController, DiscoverArray, DiscoverDrives>("test controller");
+    Core::RegisterOperations<FlashDrive, ReadDrive, Locate>("test drive");
+    Core::RegisterOperations<AssociateArray>("test array");
+    DriveStatus status{};
+    std::ranges::copy("Model X  ", status.sDriveModel);
+    status.wLogicalBlockSize = 4096;
+    status.bDeviceFlags = 8;
+    hardware = {.drives = {{1, status}, {2, status}, {3, status}}, .members = {1, 2}};
+    Drive::comparisons = 0;
+  }
+
+  /// "device operation", with a mark behind those that failed.
+  static std::vector<std::string> steps(const std::vector<OperationReturn>& results) {
+    std::vector<std::string> steps;
+    for (const OperationReturn& result : results)
+      steps.push_back(result.getValueFor(names::ATTR_NAME_UNIQUE_ID) + " " +
+                      result.getValueFor(names::ATTR_NAME_OPERATION_NAME) + (result ? "" : " FAILED"));
+    return steps;
+  }
+
+  static std::vector<std::string> ids(const Device::Devices& devices) {
+    std::vector<std::string> ids;
+    for (const auto& device : devices) ids.push_back(device->toString());
+    return ids;
+  }
+
+  using Texts = std::vector<std::string>;
+  const std::shared_ptr<Device> root = std::make_shared<Root>();
+};
+
+TEST_F(DeviceTree, IsDiscoveredReadAndLinkedPassByPass) {
+  EXPECT_EQ(steps(root->Reenumerate()),
+            (Texts{"R OPERATION_DISCOVER_ARRAY_CONTROLLERS", "C OPERATION_READ_ARRAY_CONTROLLER_INFO",
+                   "C OPERATION_DISCOVER_ARRAYS", "C OPERATION_DISCOVER_PHYSICAL_DRIVES",
+                   "C,PD:1 OPERATION_READ_PHYSICAL_DRIVE_INFO", "C,PD:2 OPERATION_READ_PHYSICAL_DRIVE_INFO",
+                   "C,PD:3 OPERATION_READ_PHYSICAL_DRIVE_INFO", "C,A:1 OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE",
+                   "C OPERATION_READ_ARRAY_CONTROLLER_INFO", "R OPERATION_DEVICE_INTERFACE"}));
+  const auto controller = root->find("C");
+  EXPECT_EQ(ids(controller->children()), (Texts{"C,PD:1", "C,PD:2", "C,PD:3", "C,A:1"}));
+  EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_PHYSICAL_DRIVE_COUNT), "3");
+  EXPECT_EQ(ids(root->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,PD:1", "C,PD:2"}));
+  EXPECT_EQ(ids(root->find("C,PD:2")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,A:1"}));
+
+  const auto drive = root->find("C,PD:3");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_UNIQUE_ID), "C,PD:3");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_BLOCK_SIZE), "4096");
+  EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_NCQ_CAPABLE, names::ATTR_VALUE_NCQ_CAPABLE_TRUE));
+  EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK));
+  EXPECT_TRUE(drive->hasAttributeAndIsFalse(names::ATTR_NAME_HOTPLUG_SUPPORTED));
+  EXPECT_FALSE(drive->hasAttribute(names::ATTR_NAME_ROTATIONAL_SPEED));
+  EXPECT_EQ(Core::findUp<Controller>(*drive), controller);
+  EXPECT_EQ((Core::findUp<Array, Root, Controller>(*drive)), root);
+}
+
+TEST_F(DeviceTree, FollowsTheHardware) {
+  root->Reenumerate();
+  const auto kept = root->find("C,PD:1");
+  const auto gone = root->find("C,PD:2");
+  hardware.drives.erase(2);
+  hardware.drives.emplace(4, DriveStatus{});
+  hardware.silent = {1};
+  const auto results = root->Reenumerate();
+
+  EXPECT_EQ(ids(root->find("C")->children()), (Texts{"C,PD:1", "C,PD:3", "C,PD:4", "C,A:1"}));
+  EXPECT_EQ(ids(root->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,PD:1"}));
+  EXPECT_EQ(root->find("C,PD:1"), kept);
+  EXPECT_EQ(kept->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X");
+  EXPECT_EQ(steps(results)[4], "C,PD:1 OPERATION_READ_PHYSICAL_DRIVE_INFO FAILED");
+  EXPECT_EQ(results[4].getValueFor(names::ATTR_NAME_LOW_LEVEL_STATUS), "-5");
+
+  EXPECT_EQ(root->find("C,PD:2"), nullptr);
+  ReadDrive read;
+  const OperationReturn refused = gone->perform(read);
+  EXPECT_EQ(steps({refused}), Texts{"C,PD:2 OPERATION_READ_PHYSICAL_DRIVE_INFO FAILED"});
+  EXPECT_TRUE(refused.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_DELETED));
+}
+
+TEST_F(DeviceTree, TakesInWholeBranches) {
+  const auto controller = std::make_shared<Controller>();
+  controller->receive(std::make_shared<Drive>(8));
+  root->receive(controller);
+  const auto drive = root->find("C,PD:8");
+  ASSERT_TRUE(drive);
+  EXPECT_EQ(drive->find("R"), root);
+  root->Reset();
+  EXPECT_EQ(root->find("C,PD:8"), nullptr);
+  EXPECT_FALSE(drive->isValid());
+}
+
+TEST_F(DeviceTree, TakesNoMoreComparisonsThanDevices) {
+  for (int drive = 0; drive < 1000; ++drive) hardware.drives.emplace(drive, DriveStatus{});
+  root->Reenumerate();
+  root->Reenumerate();
+  EXPECT_EQ(root->find("C")->children().size(), 1001u);
+  EXPECT_EQ(Drive::comparisons, 1000);
+}
+
+TEST_F(DeviceTree, OffersOrRefusesWriteOperations) {
+  hardware.drives[2].bLastFailureReason = 7;
+  root->Reenumerate();
+  const auto refusal = [&](const char* id) {
+    const AttributeSource& reason =
+        root->find(id)->unavailableOperationReasons().at(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE);
+    return reason.getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON) + ": " +
+           reason.getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
+  };
+  EXPECT_EQ(refusal("C,PD:1"), "ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN: ");
+  EXPECT_EQ(refusal("C,PD:2"), "ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE: The drive is not OK");
+  EXPECT_EQ(root->find("C,PD:1")->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE), nullptr);
+
+  const auto drive = root->find("C,PD:3");
+  EXPECT_TRUE(drive->unavailableOperationReasons().empty());
+  EXPECT_EQ(drive->operations(),
+            (std::vector{names::OPERATION_READ_PHYSICAL_DRIVE_INFO, names::OPERATION_SEND_ATA_COMMAND,
+                         names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE}));
+  EXPECT_TRUE(drive->perform(*drive->getOperation(names::OPERATION_SEND_ATA_COMMAND)));
+  const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE);
+  flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, 512);
+  EXPECT_TRUE(drive->perform(*flash));
+  EXPECT_EQ(hardware.flashed_bytes, 512);
+  const OperationReturn second = drive->perform(*flash);  // the argument held for one run
+  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_ARGUMENT_MISSING));
+  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE));
+  const OperationReturn misplaced = root->perform(*flash);
+  EXPECT_TRUE(misplaced.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE));
+}
+
+TEST_F(DeviceTree, DoesOnlyWhatThePredicateAllows) {
+  root->Reenumerate();
+  const auto controller = root->find("C");
+  hardware.drives.clear();
+  EXPECT_EQ(steps(controller->Refresh()),
+            (Texts{"C OPERATION_READ_ARRAY_CONTROLLER_INFO", "C OPERATION_READ_ARRAY_CONTROLLER_INFO",
+                   "C OPERATION_DEVICE_INTERFACE"}));
+  EXPECT_EQ(controller->children().size(), 4u);
+  EXPECT_EQ(controller->operations().size(), 3u);
+
+  struct : Device::ReenumeratePredicate {
+    bool deferWriteOperationRegistration() const override { return true; }
+    bool canPerformReadFor(Device& device, std::string_view) const override { return device.type() != "test drive"; }
+    bool canRemoveStaleChildrenFor(Device&) const override { return false; }
+  } deferring;
+  controller->Reenumerate(deferring);
+  const auto drive = root->find("C,PD:3");
+  drive->Receive(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_FAILED);
+  EXPECT_FALSE(drive->hasOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE));  // decided only now
+
+  EXPECT_EQ(steps(controller->Reset()), Texts{"C OPERATION_DEVICE_INTERFACE"});
+  EXPECT_TRUE(controller->children().empty());
+  EXPECT_EQ(controller->operations().size(), 3u);
+}
+
+TEST_F(DeviceTree, RunsDeclaredOperationsOnceTheyAreSwitchedOn) {
+  Core::DeclareOperations<DiscoverController>("test other");
+  Core::RegisterOperations<DiscoverController>("test other");
+  EXPECT_TRUE(Core::registeredOperations("test other").empty());
+  for (const auto name : {names::OPERATION_DISCOVER_ARRAYS, names::OPERATION_DISCOVER_ARRAY_CONTROLLERS,
+                          names::OPERATION_DISCOVER_ARRAY_CONTROLLERS})
+    Device::RegisterOperation("test other", name);
+  EXPECT_EQ(Core::registeredOperations("test other").size(), 1u);
+}
+
+struct Log : Common::OutputStream {
+  void Accept(std::string_view line) override { text += line; }
+  std::string text;
+};
+
+TEST_F(DeviceTree, LogsFailedOperations) {
+  const Machine machine{};
+  const auto log = std::make_shared<Log>();
+  Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
+  Interface::VantleMod::InitializeModule(true);
+  Interface::VantleMod::InitializeModule(false);
+  ReadDrive misplaced;
+  const OperationReturn result = root->perform(misplaced);
+  Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+  EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));
+  EXPECT_NE(log->text.find("Performing Operation:  OPERATION_READ_PHYSICAL_DRIVE_INFO\n"), std::string::npos);
+  EXPECT_NE(log->text.find("ATTR_NAME_STATUS = ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE\n"), std::string::npos);
+}
+
+}  // namespace
