@@ -1,10 +1,10 @@
 #include "simulator/firmware.hpp"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
+
+#include "base/checksum.hpp"
 
 namespace simulator {
 namespace {
@@ -15,10 +15,6 @@ struct Heading {
   std::size_t size = 0;
   unsigned long checksum = 0;
 };
-
-unsigned long checksum(std::span<const std::uint8_t> bytes) {
-  return crc32(0, bytes.data(), static_cast<unsigned>(bytes.size()));
-}
 
 constexpr std::size_t heading_size = 128;
 

@@ -9,6 +9,7 @@
 
 #include "base/payloads.hpp"
 #include "base/text.hpp"
+#include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
@@ -76,16 +77,6 @@ constexpr std::initializer_list<Mode> other_modes = {mode_07, mode_0e, mode_0d, 
 constexpr std::string_view spc3 = "5", spc4 = "6", spc5 = "7";
 /// ... and of when firmware that was sent without activation takes effect.
 constexpr std::string_view activation_untold = "0", activates_at_once = "1", activates_after_reset = "2";
-
-/// The firmware revision in what a drive answers to IDENTIFY DEVICE, without blanks. It lies in words 23 to 26, which
-/// hold their first character in the high byte.
-std::string ata_revision(std::span<const std::uint8_t> identity) {
-  const auto words = record_at<std::array<char, 8>>(identity, 46);
-  std::string revision;
-  for (std::size_t i = 0; i < words.size(); ++i)
-    if (const char c = words[i ^ 1]; c != ' ' && c != '\0') revision += c;
-  return revision;
-}
 
 /// Only the last four characters of a whole revision tell the version. Shorter ones are padded at either end.
 bool is_revision(std::string_view revision, std::string_view version) {

@@ -1,0 +1,98 @@
+// The package of drive firmware that a controller keeps and installs by itself: a header with checksums, a status that
+// the controller goes on writing, a request that names the drive, a program for the controller to run, and the data
+// that the program sends.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/payloads.hpp"
+
+namespace DDFF {
+
+inline constexpr std::uint32_t DDFF_SIGNATURE = 0x436C4272;  ///< "rBlC"
+
+namespace STATUS {
+enum : std::uint32_t {
+  DDFF_UNKNOWN = 0x0,
+  DDFF_LOADING = 0x1,
+  DDFF_PENDING = 0x2,
+  DDFF_RUNNING = 0x4,
+  DDFF_CANCELLED = 0x8,
+  DDFF_SUCCESS = 0x10,
+  DDFF_ERROR = 0x20,
+  DDFF_PAUSED = 0x40,
+  // These are commands to the controller, and no package's status.
+  DDFF_PAUSE_ALL = 0x10000,
+  DDFF_RESUME_ALL = 0x20000,
+  DDFF_CANCEL_ALL = 0x40000,
+  DDFF_FAST_ALL = 0x80000,
+  DDFF_REFRESH = 0x100000,
+};
+}  // namespace STATUS
+
+namespace REQUEST {
+enum : std::uint16_t {
+  DDFF_FLAG_DEBUG = 0x1,
+  DDFF_FLAG_DOWNGRADE = 0x2,
+  DDFF_FLAG_REFLASH = 0x4,
+  DDFF_FLAG_FAST = 0x8,
+  DDFF_FLAG_IMMED = 0x10,
+};
+}  // namespace REQUEST
+
+namespace INSTRUCTION {
+/// For wFlags.
+enum : std::uint16_t {
+  DDFF_IGNORE_ERRORS = 0x0001,
+  DDFF_SENSE_KEY = 0x0010,
+  DDFF_SENSE_ASC = 0x0020,
+  DDFF_SENSE_ASQ = 0x0040,
+  DDFF_PAUSE_IO = 0x0060,  ///< no bit of its own
+  DDFF_SENSE_MASK = 0x00F0,
+};
+/// For dwSCSIParameterFlags.
+enum : std::uint8_t {
+  DDFF_DIS_DISCON = 0x01,
+  DDFF_NEG_5MHZ_ASYNC = 0x02,
+  DDFF_DATA_OUT = 0x04,
+  DDFF_NEG_10MHZ = 0x08,
+  DDFF_NEG_NARROW = 0x10,
+  DDFF_NEG_WIDE = 0x20,
+  DDFF_NEG_20MHZ = 0x40,
+  DDFF_AUTOSENSE = 0x80,
+};
+/// For bCommand.
+enum : std::uint8_t { DDFF_CMD_SLEEP = 1, DDFF_CMD_BUS_DEVICE_RESET = 2, DDFF_CMD_BUS_RESET = 3 };
+}  // namespace INSTRUCTION
+
+/// A command for the drive. Its block has 6 to 16 bytes; throws std::length_error for another.
+payload::DDFF_SCSI_INST scsi_instruction(std::span<const std::uint8_t> cdb);
+
+/// Commands to the controller itself. It measures time in units of its own.
+payload::DDFF_CTRL_INST sleep_instruction(std::uint16_t time);
+payload::DDFF_CTRL_INST bus_device_reset_instruction();
+
+/// One entry of the program, of either kind.
+class Instruction {
+ public:
+  Instruction(const payload::DDFF_SCSI_INST& scsi) : bytes_(std::bit_cast<Bytes>(scsi)) {}
+  Instruction(const payload::DDFF_CTRL_INST& controller) : bytes_(std::bit_cast<Bytes>(controller)) {}
+
+  using Bytes = std::array<std::uint8_t, 40>;
+  const Bytes& bytes() const { return bytes_; }
+
+ private:
+  Bytes bytes_;
+};
+
+/// What the header, the status and the request take before the program.
+inline constexpr std::size_t fixed_size = sizeof(payload::ZEPHAL_DDFF_FIXED);
+
+/// The whole package. Sizes, offsets, counts and checksums are filled in; the rest of the records is the caller's.
+std::vector<std::uint8_t> package(payload::DDFF_STATUS status, payload::DDFF_REQUEST request,
+                                  std::span<const Instruction> program, std::span<const std::uint8_t> data);
+
+}  // namespace DDFF

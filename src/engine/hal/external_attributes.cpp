@@ -1,0 +1,337 @@
+#include "engine/hal/external_attributes.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <optional>
+#include <string_view>
+
+#include "base/bytes.hpp"
+#include "base/deferred_package.hpp"
+#include "base/payloads.hpp"
+#include "engine/hal/ata_revision.hpp"
+#include "engine/runtime/extensions.hpp"
+
+namespace hal {
+namespace {
+
+using S = AttributeSymbols;
+using Bytes = StorageApiInterface::Bytes;
+using Modes = _WriteBufferModes;
+
+/// A number in a reply. A flag is one of a single bit.
+struct Field {
+  Symbol attribute;
+  std::size_t byte;
+  unsigned lowest_bit = 0;
+  unsigned bits = 1;
+};
+
+/// The logs of a SATA drive that one of two commands reads. Log 0 is their directory: the number of pages of each log,
+/// with the directory's version in place of its own.
+struct AtaLogs {
+  const char* name;
+  std::optional<Bytes> (StorageApiInterface::*command)(const std::string&, int, int, std::size_t);
+  std::array<Symbol, 4> listed;  ///< attributes of 64 bits, one for each log
+  std::uint16_t oldest_version;
+  std::uint16_t pages;                          ///< the bits of an entry that count them
+  std::initializer_list<std::uint8_t> foreign;  ///< logs that the directory may list, but only the other command reads
+};
+
+constexpr std::size_t log_page_size = 512;
+constexpr std::uint16_t newest_version = 1;
+
+constexpr AtaLogs general_logs = {
+    "GPL",
+    &StorageApiInterface::ATA_ReadLogExt,
+    {&S::PhysicalDriveAttrSuppGPLLogQWMask00, &S::PhysicalDriveAttrSuppGPLLogQWMask40,
+     &S::PhysicalDriveAttrSuppGPLLogQWMask80, &S::PhysicalDriveAttrSuppGPLLogQWMaskC0},
+    1,
+    0xFFFF,
+    {0x01, 0x02, 0x06, 0x09},
+};
+constexpr AtaLogs smart_logs = {
+    "SMART",
+    &StorageApiInterface::ATA_SMARTReadLog,
+    {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, &S::PhysicalDriveAttrSuppSMARTLogQWMask40,
+     &S::PhysicalDriveAttrSuppSMARTLogQWMask80, &S::PhysicalDriveAttrSuppSMARTLogQWMaskC0},
+    0,
+    0x00FF,
+    {0x03, 0x07, 0x08, 0x0A, 0x10, 0x11, 0x12, 0x13, 0x19, 0x21, 0x22, 0x24, 0x25},
+};
+
+class Reader : ExternalDevice {
+ public:
+  Reader(const ExternalDevice& device, const std::string& name) : ExternalDevice(device), name_(name) {}
+
+  void identify_controller();
+  void identify_drive();
+  void deferred_update();
+  void inquiry();
+  void write_buffer_modes();
+  void firmware_features();
+  void extended_inquiry();
+  void list_general_logs() { list(general_logs); }
+  void list_smart_logs() { list(smart_logs); }
+
+ private:
+  bool has_interface(std::initializer_list<Symbol> values) const;
+  bool sas() const {
+    return has_interface({&S::PhysicalDriveAttrInterfaceValueSAS, &S::PhysicalDriveAttrInterfaceValueSSSAS});
+  }
+  bool sata() const {
+    return has_interface({&S::PhysicalDriveAttrInterfaceValueSATA, &S::PhysicalDriveAttrInterfaceValueSSSATA});
+  }
+
+  void announce() const {
+    if (log) log->printf("\nFetching external attribute %s\n", name_.c_str());
+  }
+  std::string& value(Symbol attribute) const { return values[cache.*attribute]; }
+  void set(const Bytes& reply, std::initializer_list<Field> fields) const;
+
+  void firmware_revision() const;
+  void firmware_mode_page() const;
+  Modes download_microcode_modes() const;
+
+  void list(const AtaLogs& logs) const;
+  std::optional<Bytes> read_page(const AtaLogs& logs, std::uint8_t address, std::uint16_t page) const;
+  std::optional<Bytes> read_page(std::uint8_t address, std::uint16_t page) const;
+
+  const std::string& name_;
+};
+
+struct Source {
+  void (Reader::*read)();
+  std::initializer_list<Symbol> types;  ///< of the devices that have the attributes
+  std::initializer_list<Symbol> attributes;
+};
+
+constexpr auto controller = {&S::CtrlAttrNameType};
+constexpr auto managed_drive = {&S::PhysicalDriveAttrNameType};
+constexpr auto drive = {&S::PhysicalDriveAttrNameType, &S::NonKestroDriveAttrNameType};
+
+constexpr Source sources[] = {
+    {&Reader::identify_controller,
+     controller,
+     {&S::CtrlAttrImmediate, &S::CtrlAttr4KiBZephal, &S::CtrlAttrFlashDirect}},
+    {&Reader::identify_drive, managed_drive, {&S::PhysicalDriveAttrImmediate}},
+    {&Reader::deferred_update, managed_drive, {&S::PhysicalDriveAttrDeferredFirmware}},
+    {&Reader::inquiry,
+     drive,
+     {&S::PhysicalDriveAttrSPCRev, &S::PhysicalDriveAttrFirmware, &S::PhysicalDriveAttrVendor}},
+    {&Reader::write_buffer_modes, drive, {&S::PhysicalDriveAttrSuppWrBufModes}},
+    {&Reader::firmware_features,
+     drive,
+     {&S::PhysicalDriveAttrDevBufSize, &S::PhysicalDriveAttrNDU, &S::PhysicalDriveAttrFFWDL, &S::PhysicalDriveAttrTFWDL,
+      &S::PhysicalDriveAttrFastWrBufModes}},
+    {&Reader::extended_inquiry,
+     drive,
+     {&S::PhysicalDriveAttrActivateUcode, &S::PhysicalDriveAttrPOA_SUP, &S::PhysicalDriveAttrHRA_SUP}},
+    {&Reader::list_general_logs,
+     drive,
+     {&S::PhysicalDriveAttrSuppGPLLogQWMask00, &S::PhysicalDriveAttrSuppGPLLogQWMask40,
+      &S::PhysicalDriveAttrSuppGPLLogQWMask80, &S::PhysicalDriveAttrSuppGPLLogQWMaskC0}},
+    {&Reader::list_smart_logs,
+     drive,
+     {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, &S::PhysicalDriveAttrSuppSMARTLogQWMask40,
+      &S::PhysicalDriveAttrSuppSMARTLogQWMask80, &S::PhysicalDriveAttrSuppSMARTLogQWMaskC0}},
+};
+
+bool Reader::has_interface(std::initializer_list<Symbol> values_wanted) const {
+  const std::string interface = cache.getAttribute(id, cache.PhysicalDriveAttrInterface);
+  return std::ranges::any_of(values_wanted, [&](Symbol wanted) { return interface == cache.*wanted; });
+}
+
+void Reader::set(const Bytes& reply, std::initializer_list<Field> fields) const {
+  for (const Field& field : fields) {
+    const unsigned byte = record_at<std::uint8_t>(reply, field.byte);
+    value(field.attribute) = std::to_string(byte >> field.lowest_bit & ((1u << field.bits) - 1));
+  }
+}
+
+void Reader::identify_controller() {
+  announce();
+  const auto reply = hardware.BMIC_IdentifyController(id);
+  if (!reply) return;
+  const auto identity = record_at<payload::IDENTIFY_CONTROLLER>(*reply);
+  const bool immediate = identity.dwEvenMoreControllerFlags >> 25 & 1;
+  const bool direct = identity.dwExtraControllerFlags >> 9 & 1;
+  value(&S::CtrlAttrImmediate) = immediate ? "1" : "0";
+  value(&S::CtrlAttrFlashDirect) = immediate && direct ? "1" : "0";
+  value(&S::CtrlAttr4KiBZephal) = identity.dwExtraControllerFlags >> 8 & 1 ? "1" : "0";
+}
+
+void Reader::identify_drive() {
+  announce();
+  const auto reply = hardware.BMIC_IdentifyPhysicalDrive(id);
+  if (!reply) return;
+  const auto status = record_at<payload::PHYSICAL_DRIVE_STATUS>(*reply);
+  value(&S::PhysicalDriveAttrImmediate) = status.wExtraDeviceFlags >> 15 & 1 ? "1" : "0";
+}
+
+/// The version that waits in the controller to be installed.
+void Reader::deferred_update() {
+  announce();
+  const auto reply = hardware.BMIC_SenseDeferredUpdateStatus(id);
+  if (!reply) return;
+  const auto update = record_at<payload::SENSE_DEFERRED_UPDATE_STATUS>(*reply);
+  const auto& version = update.DDFFREquest.sComponentROMVersion;
+  constexpr std::size_t version_end =
+      sizeof update.DDFFStatus + offsetof(payload::DDFF_REQUEST, sComponentROMVersion) + sizeof version;
+  const bool whole_package = update.DDFFStatus.dwFixedSize == DDFF::DDFF_SIGNATURE;  // which is no status
+  const bool waits = update.DDFFStatus.dwStatus & (DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING);
+  if (reply->size() >= version_end && !whole_package && waits)
+    value(&S::PhysicalDriveAttrDeferredFirmware).assign(version, sizeof version);
+}
+
+void Reader::inquiry() {
+  announce();
+  constexpr std::size_t standard_size = 95;
+  if (const auto reply = hardware.SCSI_Inquiry(id); reply && reply->size() >= standard_size) {
+    set(*reply, {{&S::PhysicalDriveAttrSPCRev, 2, 0, 8}});
+    const auto& field = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*reply).sVendorID;
+    const std::string vendor(field, sizeof field);
+    constexpr std::string_view own[] = {"QN", "QNW", "QNV", "ATA", "NVMe", "NVME"};
+    const bool is_own = std::ranges::count(own, Extensions::String::rtrim(vendor.c_str())) != 0;
+    value(&S::PhysicalDriveAttrVendor) = is_own ? cache.PhysicalDriveAttrVendorValueQN : vendor;
+  }
+  firmware_revision();
+}
+
+/// The library reads SATA drives behind a host bus adapter by SCSI commands, which cut the revision.
+void Reader::firmware_revision() const {
+  std::string& revision = value(&S::PhysicalDriveAttrFirmware);
+  if (revision.size() > 4) return;
+  revision.clear();
+  if (cache.getAttribute(id, cache.AttrType) == cache.NonKestroDriveAttrNameType && sata())
+    if (const auto identity = hardware.ATA_IdentifyDevice(id)) revision = ata_revision(*identity);
+  if (revision.empty()) revision = hardware.getAttribute(id, cache.PhysicalDriveAttrFirmware);
+}
+
+/// The ways in which the drive takes firmware, or else those that drives of its kind usually know.
+void Reader::write_buffer_modes() {
+  announce();
+  Modes modes, usual{Modes::mode_05 | Modes::mode_0e | Modes::deferred};
+  if (sas()) {
+    modes = hardware.SCSI_GetSupportedWriteBufferModes(id).value_or(Modes());
+    usual = {Modes::mode_07};
+  } else if (sata()) {
+    modes = download_microcode_modes();
+    usual = {Modes::mode_05};
+  }
+  value(&S::PhysicalDriveAttrSuppWrBufModes) = std::to_string(modes.flags ? modes.flags : usual.flags);
+}
+
+/// DOWNLOAD MICROCODE's modes, each under the name of the WRITE BUFFER mode that does the same.
+Modes Reader::download_microcode_modes() const {
+  Modes modes;
+  const auto add = [&modes](const Bytes& reply, std::size_t byte, int bit, int mode) {
+    if (record_at<std::uint8_t>(reply, byte) >> bit & 1) modes.flags |= static_cast<std::uint8_t>(mode);
+  };
+  const auto capabilities = read_page(0x30, 3);
+  if (capabilities && record_at<std::uint8_t>(*capabilities, 23) >> 7) {
+    add(*capabilities, 20, 2, Modes::mode_0e | Modes::deferred);
+    add(*capabilities, 20, 1, Modes::mode_05);
+    add(*capabilities, 20, 0, Modes::mode_07);
+  } else if (const auto identity = hardware.ATA_IdentifyDevice(id)) {
+    add(*identity, 2 * 86, 0, Modes::mode_05);
+    add(*identity, 2 * 120, 4, Modes::mode_07);
+  }
+  return modes;
+}
+
+/// A page of the drives' maker, which SATA drives keep as a log.
+void Reader::firmware_features() {
+  announce();
+  constexpr std::uint8_t page_code = 0xD0;
+  constexpr std::size_t page_size = 60;
+  std::optional<Bytes> page;
+  if (sas())
+    page = hardware.SCSI_GetVPDPage(id, page_code, page_size);
+  else if (sata())
+    page = read_page(page_code, 0);
+
+  if (page && record_at<std::uint8_t>(*page, 1) == page_code) {
+    const std::size_t length = 4 + record_at<be16>(*page, 2);
+    page->resize(std::min(length, page_size));
+    page->resize(page_size);
+    if ((*page)[41] & 0x40) (*page)[53] |= 0x1F;  // a drive that goes on working meanwhile knows all fast modes
+    value(&S::PhysicalDriveAttrDevBufSize) = std::to_string(record_at<be16>(*page, 10) * 1024);
+    set(*page, {{&S::PhysicalDriveAttrNDU, 41, 6},
+                {&S::PhysicalDriveAttrFastWrBufModes, 53, 0, 5},
+                {&S::PhysicalDriveAttrTFWDL, 53, 7},
+                {&S::PhysicalDriveAttrFFWDL, 53, 6}});
+  }
+  if (value(&S::PhysicalDriveAttrTFWDL) != "1" && value(&S::PhysicalDriveAttrFFWDL) != "1" && sas())
+    firmware_mode_page();
+}
+
+void Reader::firmware_mode_page() const {
+  announce();
+  if (const auto reply = hardware.SCSI_ModeSense(id, 0x09, 0, 24))
+    set(*reply, {{&S::PhysicalDriveAttrFFWDL, 22, 6}, {&S::PhysicalDriveAttrTFWDL, 22, 7}});
+}
+
+void Reader::extended_inquiry() {
+  const bool nvme = StorageApiInterface::isNvmeDevice(cache.getAttribute(id, cache.PhysicalDriveAttrInterface));
+  if (!nvme && !sas()) return;
+  announce();
+  if (const auto reply = hardware.SCSI_GetVPDPage(id, 0x86, 64))
+    set(*reply, {{&S::PhysicalDriveAttrActivateUcode, 4, 6, 2},
+                 {&S::PhysicalDriveAttrPOA_SUP, 12, 7},
+                 {&S::PhysicalDriveAttrHRA_SUP, 12, 6}});
+  else if (nvme)
+    value(&S::PhysicalDriveAttrActivateUcode) = "2";
+}
+
+/// A drive whose directory can't be read has no logs.
+void Reader::list(const AtaLogs& logs) const {
+  announce();
+  const auto reply = read_page(logs, 0, 0);
+  auto directory = record_at<std::array<le16, 256>>(reply.value_or(Bytes()));
+  if (reply && directory[0] >= logs.oldest_version && directory[0] <= newest_version)
+    directory[0] = 1;
+  else
+    directory = {};
+  for (const std::uint8_t address : logs.foreign) directory[address] = 0;
+  for (std::size_t part = 0; part < logs.listed.size(); ++part) {
+    std::uint64_t listed = 0;
+    for (std::size_t i = 0; i < 64; ++i)
+      if (directory[64 * part + i] & logs.pages) listed |= std::uint64_t{1} << i;
+    value(logs.listed[part]) = std::to_string(listed);
+  }
+}
+
+/// Sends nothing for a log that the drive doesn't list.
+std::optional<Bytes> Reader::read_page(const AtaLogs& logs, std::uint8_t address, std::uint16_t page) const {
+  const auto listed = [&] {
+    const std::string part = cache.getAttribute(id, cache.*logs.listed[address / 64]);
+    return Extensions::String::toNumber<std::uint64_t>(part) >> address % 64 & 1;
+  };
+  if (address == 0 || listed()) return (hardware.*logs.command)(id, address, page, log_page_size);
+  if (log) log->printf("\nRequest for unsupported %s log %02X/%02X dropped\n", logs.name, address, page);
+  return std::nullopt;
+}
+
+std::optional<Bytes> Reader::read_page(std::uint8_t address, std::uint16_t page) const {
+  if (auto reply = read_page(general_logs, address, page)) return reply;
+  return read_page(smart_logs, address, page);
+}
+
+}  // namespace
+
+bool read_external_attribute(const ExternalDevice& device, const std::string& name) {
+  const StorageApiInterface& names = device.cache;
+  const auto is = [&](const std::string& text) { return [&](Symbol symbol) { return names.*symbol == text; }; };
+  for (const Source& source : sources) {
+    if (std::ranges::none_of(source.attributes, is(name))) continue;
+    const std::string type = device.cache.getAttribute(device.id, names.AttrType);
+    if (std::ranges::any_of(source.types, is(type))) (Reader(device, name).*source.read)();
+    return true;
+  }
+  return false;
+}
+
+}  // namespace hal

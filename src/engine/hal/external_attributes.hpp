@@ -1,0 +1,28 @@
+// Attributes that the storage library lacks. They stand in the devices' replies to commands.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "engine/hal/storage_api_interface.hpp"
+#include "engine/runtime/output.hpp"
+
+namespace hal {
+
+/// By the attributes' names.
+using AttributeValues = std::map<std::string, std::string>;
+
+/// A device, and what is at hand to learn about it.
+struct ExternalDevice {
+  StorageApiInterface& hardware;  ///< gets the commands
+  StorageApiInterface& cache;     ///< is asked for what else must be known of the device
+  const std::string& id;
+  AttributeValues& values;  ///< as far as they are known
+  PrintInterface* log;      ///< can be null
+};
+
+/// Adds the attribute to the device's values, and whatever else the same reply tells. One that the device lacks, or
+/// doesn't tell, gets no value. False: it is none of these attributes.
+bool read_external_attribute(const ExternalDevice& device, const std::string& name);
+
+}  // namespace hal

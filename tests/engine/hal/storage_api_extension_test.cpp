@@ -1,0 +1,217 @@
+#include "engine/hal/storage_api_extension.hpp"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+#include "tests/support/hardware.hpp"
+
+using namespace hal;
+
+namespace {
+
+using S = AttributeSymbols;
+using Bytes = Hardware::Bytes;
+
+/// A reply that is zero but for some bytes.
+Bytes reply(std::size_t size, std::initializer_list<std::pair<std::size_t, int>> bytes = {}) {
+  Bytes made(size);
+  for (const auto& [at, byte] : bytes) made.at(at) = static_cast<std::uint8_t>(byte);
+  return made;
+}
+
+Bytes with_text(Bytes bytes, std::size_t at, std::string_view text) {
+  std::ranges::copy(text, bytes.begin() + static_cast<std::ptrdiff_t>(at));
+  return bytes;
+}
+
+/// A controller with a SAS drive, and drives of other kinds behind a host bus adapter.
+struct Devices : Hardware {
+  Devices() {
+    const auto interface = [this](const std::string& value) { return Attributes{{PhysicalDriveAttrInterface, value}}; };
+    add("ctrl", CtrlAttrNameType);
+    add("drive", PhysicalDriveAttrNameType, interface(PhysicalDriveAttrInterfaceValueSAS), "ctrl");
+    add("hba", HbaAttrNameType);
+    add("sata", NonKestroDriveAttrNameType, interface(PhysicalDriveAttrInterfaceValueSSSATA), "hba");
+    add("nvme", NonKestroDriveAttrNameType, interface("ATTR_VALUE_INTERFACE_NVME_SSD"), "hba");
+    for (const char* each : {"drive", "sata"}) devices[each].attributes[PhysicalDriveAttrFirmware] = "CUT4";
+  }
+};
+
+/// The cache, with a hand on the hardware behind it.
+struct Cache {
+  Cache() : Cache(std::make_unique<Devices>()) {}
+  explicit Cache(std::unique_ptr<Devices> made) : hardware(*made), api(std::move(made)) {}
+
+  Devices& hardware;
+  StorageApiExtension api;
+};
+
+TEST(StorageApiExtension, ReadsExternalAttributesFromReplies) {
+  const Bytes direct_controller = reply(1024, {{271, 0x02}, {287, 0x03}});
+  const Bytes slow_controller = reply(1024, {{287, 0x03}});
+  const Bytes waiting = with_text(reply(156, {{8, 2}}), 88, "HPD7");
+  const Bytes features = reply(60, {{1, 0xD0}, {3, 56}, {10, 1}, {11, 2}, {53, 0x89}});
+  const Bytes features_online = reply(60, {{1, 0xD0}, {3, 56}, {41, 0x40}, {53, 0x40}});
+  const Bytes short_features = reply(60, {{1, 0xD0}, {3, 6}, {10, 1}, {53, 0xFF}});
+  const Bytes extended = reply(64, {{4, 0x40}, {12, 0x80}});
+  const Bytes identity = with_text(reply(512, {{2 * 86, 1}, {2 * 120, 0x10}}), 46, "BADC2143");
+  const Bytes inquiry = with_text(reply(95, {{2, 6}}), 8, "ATA     ");
+  // Logs 01h (which only the other command reads), 30h, 41h and D0h.
+  const Bytes logs = reply(512, {{0, 1}, {2, 1}, {0x60, 4}, {0x82, 1}, {0x1A0, 1}, {0x1FF, 1}});
+  const Bytes modes = reply(512, {{20, 0x05}, {23, 0x80}});
+  const std::string logs_30 = std::to_string((1ull << 0x30) | 1);
+
+  using Answers = std::map<std::string, Bytes>;
+  const struct {
+    const char* device;
+    Answers answers;
+    std::vector<std::pair<Symbol, std::string>> values;
+  } cases[] = {
+      {"ctrl",
+       {{"BMIC_IdentifyController ctrl", direct_controller}},
+       {{&S::CtrlAttrImmediate, "1"}, {&S::CtrlAttrFlashDirect, "1"}, {&S::CtrlAttr4KiBZephal, "1"}}},
+      {"ctrl",
+       {{"BMIC_IdentifyController ctrl", slow_controller}},
+       {{&S::CtrlAttrImmediate, "0"}, {&S::CtrlAttrFlashDirect, "0"}, {&S::CtrlAttr4KiBZephal, "1"}}},
+      {"drive",
+       {{"BMIC_IdentifyPhysicalDrive drive", reply(2560, {{1223, 0x80}})}},
+       {{&S::PhysicalDriveAttrImmediate, "1"}}},
+      {"drive", {{"BMIC_SenseDeferredUpdateStatus drive", waiting}}, {{&S::PhysicalDriveAttrDeferredFirmware, "HPD7"}}},
+      {"drive",
+       {{"SCSI_Inquiry drive", inquiry}},
+       {{&S::PhysicalDriveAttrSPCRev, "6"},
+        {&S::PhysicalDriveAttrVendor, S().PhysicalDriveAttrVendorValueQN},
+        {&S::PhysicalDriveAttrFirmware, "CUT4"}}},
+      {"drive", {{"SCSI_Inquiry drive", with_text(inquiry, 8, "OTHER")}}, {{&S::PhysicalDriveAttrVendor, "OTHER   "}}},
+      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{&S::PhysicalDriveAttrFirmware, "ABCD1234"}}},
+      {"sata", {}, {{&S::PhysicalDriveAttrFirmware, "CUT4"}}},
+      {"drive",
+       {{"SCSI_GetVPDPage drive 208", features}},
+       {{&S::PhysicalDriveAttrDevBufSize, std::to_string(0x102 * 1024)},
+        {&S::PhysicalDriveAttrNDU, "0"},
+        {&S::PhysicalDriveAttrFastWrBufModes, "9"},
+        {&S::PhysicalDriveAttrTFWDL, "1"},
+        {&S::PhysicalDriveAttrFFWDL, "0"}}},
+      {"drive",
+       {{"SCSI_GetVPDPage drive 208", features_online}},
+       {{&S::PhysicalDriveAttrNDU, "1"}, {&S::PhysicalDriveAttrFastWrBufModes, "31"}}},
+      {"drive",
+       {{"SCSI_GetVPDPage drive 208", short_features}, {"SCSI_ModeSense drive 9 0", reply(24, {{22, 0x40}})}},
+       {{&S::PhysicalDriveAttrDevBufSize, "0"}, {&S::PhysicalDriveAttrTFWDL, "0"}, {&S::PhysicalDriveAttrFFWDL, "1"}}},
+      {"drive",
+       {{"SCSI_GetVPDPage drive 134", extended}},
+       {{&S::PhysicalDriveAttrActivateUcode, "1"},
+        {&S::PhysicalDriveAttrPOA_SUP, "1"},
+        {&S::PhysicalDriveAttrHRA_SUP, "0"}}},
+      {"nvme", {}, {{&S::PhysicalDriveAttrActivateUcode, "2"}, {&S::PhysicalDriveAttrSuppWrBufModes, "19"}}},
+      {"drive", {}, {{&S::PhysicalDriveAttrSuppWrBufModes, "8"}}},
+      {"sata", {}, {{&S::PhysicalDriveAttrSuppWrBufModes, "16"}}},
+      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{&S::PhysicalDriveAttrSuppWrBufModes, "24"}}},
+      {"sata",
+       {{"ATA_ReadLogExt sata 0 0", logs},
+        {"ATA_ReadLogExt sata 48 3", modes},
+        {"ATA_ReadLogExt sata 208 0", features}},
+       {{&S::PhysicalDriveAttrSuppWrBufModes, "11"},
+        {&S::PhysicalDriveAttrTFWDL, "1"},
+        {&S::PhysicalDriveAttrSuppGPLLogQWMask00, logs_30},
+        {&S::PhysicalDriveAttrSuppGPLLogQWMask40, "2"},
+        {&S::PhysicalDriveAttrSuppGPLLogQWMask80, "0"},
+        {&S::PhysicalDriveAttrSuppGPLLogQWMaskC0, std::to_string((1ull << 0x10) | 1ull << 63)}}},
+      {"sata",
+       {{"ATA_SMARTReadLog sata 0 0", logs}, {"ATA_SMARTReadLog sata 208 0", features}},
+       {{&S::PhysicalDriveAttrTFWDL, "1"},
+        {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, std::to_string((1ull << 0x30) | 3)},
+        {&S::PhysicalDriveAttrSuppSMARTLogQWMask40, "2"},
+        {&S::PhysicalDriveAttrSuppSMARTLogQWMask80, "0"},
+        {&S::PhysicalDriveAttrSuppSMARTLogQWMaskC0, std::to_string(1ull << 0x10)}}},
+      {"sata",
+       {{"ATA_ReadLogExt sata 0 0", reply(512, {{0, 2}, {0x60, 1}})}},
+       {{&S::PhysicalDriveAttrSuppGPLLogQWMask00, "0"}}},
+  };
+  for (const auto& [device, answers, values] : cases) {
+    Cache cache;
+    cache.hardware.answers = answers;
+    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, cache.api.*symbol), value);
+    cache.hardware.calls.clear();
+    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, cache.api.*symbol), value);
+    EXPECT_TRUE(cache.hardware.calls.empty()) << cache.hardware.calls.front();
+  }
+}
+
+TEST(StorageApiExtension, HasNoValueForWhatADeviceDoesntTell) {
+  const Bytes waiting = with_text(reply(156, {{8, 1}}), 88, "HPD7");
+  const struct {
+    const char* device;
+    Symbol attribute;
+    const char* command;
+    Bytes answer;
+  } cases[] = {
+      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+       Bytes(waiting.begin(), waiting.begin() + 91)},
+      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+       with_text(waiting, 0, "rBlC")},
+      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+       with_text(waiting, 8, "\x10")},
+      {"sata", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus sata", waiting},
+      {"drive", &S::PhysicalDriveAttrVendor, "SCSI_Inquiry drive", reply(94)},
+      {"drive", &S::PhysicalDriveAttrDevBufSize, "SCSI_GetVPDPage drive 208", reply(60, {{3, 56}})},
+      {"sata", &S::PhysicalDriveAttrPOA_SUP, "SCSI_GetVPDPage sata 134", reply(64, {{12, 0x80}})},
+      {"ctrl", &S::PhysicalDriveAttrVendorValueQN, "", {}},
+  };
+  for (const auto& [device, attribute, command, answer] : cases) {
+    Cache cache;
+    cache.hardware.answers[command] = answer;
+    EXPECT_EQ(cache.api.getAttribute(device, cache.api.*attribute), "") << command;
+  }
+}
+
+TEST(StorageApiExtension, RemembersWhatTheLibrarySaysUntilRefreshed) {
+  Cache cache;
+  const std::string name = cache.api.CtrlAttrFirmware;
+  std::string& version = cache.hardware.devices["ctrl"].attributes[name];
+  EXPECT_EQ(cache.api.getAttribute("ctrl", name), "");
+  version = "1";
+  EXPECT_EQ(cache.api.getAttribute("ctrl", name), "1") << "a missing value is asked for again";
+
+  const std::function<void()> renewals[] = {[&] { cache.api.refresh("ctrl"); }, [&] { cache.api.refresh(); },
+                                            [&] { cache.api.reenumerate("ctrl"); }, [&] { cache.api.reenumerate(); }};
+  for (const auto& renew : renewals) {
+    const std::string known = version;
+    version += "+";
+    EXPECT_EQ(cache.api.getAttribute("ctrl", name), known);
+    renew();
+    EXPECT_EQ(cache.api.getAttribute("ctrl", name), version);
+  }
+  EXPECT_EQ(cache.hardware.calls,
+            (std::vector<std::string>{"refresh ctrl", "refresh ", "reenumerate ctrl", "reenumerate "}));
+}
+
+TEST(StorageApiExtension, NamesAdaptersByTheirKind) {
+  const struct {
+    Symbol adapter, type;
+  } cases[] = {{&S::HbaAttrAdapterTypeValueCsmi, &S::HbaAttrAdapterTypeValueCsmi},
+               {&S::HbaAttrAdapterTypeValueNVMe, &S::HbaAttrAdapterTypeValueNVMe},
+               {&S::HbaAttrAdapterTypeValueKestroArray, &S::HbaAttrAdapterTypeValueGeneric}};
+  for (const auto& [adapter, type] : cases) {
+    Cache cache;
+    cache.hardware.devices["hba"].attributes[cache.api.HbaAttrAdapterType] = cache.api.*adapter;
+    EXPECT_EQ(cache.api.getAttribute("hba", cache.api.AttrType), cache.api.*type);
+  }
+}
+
+TEST(StorageApiExtension, TakesOverTheHardwaresWords) {
+  auto hardware = std::make_unique<Hardware>();
+  hardware->CtrlAttrSlot = "SLOT";
+  hardware->by_symbol["CtrlAttrName"] = "";
+  StorageApiExtension api(std::move(hardware));
+  EXPECT_EQ(api.CtrlAttrSlot, "SLOT");
+  try {
+    api.getAttribute("none", "");
+    ADD_FAILURE();
+  } catch (const StorageApiExtension::InvalidAttributeIdentiferException& refusal) {
+    EXPECT_NE(std::string(refusal.what()).find("May have asked for: CtrlAttrName"), std::string::npos);
+  }
+}
+
+}  // namespace
