@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <charconv>
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <string_view>
 
 /// The field up to its first NUL. The view lives as long as the field.
@@ -13,6 +15,11 @@ template <class Byte, std::size_t Width>
 requires(sizeof(Byte) == 1) std::string_view field_text(const Byte (&field)[Width]) {
   const char* const text = reinterpret_cast<const char*>(field);
   return {text, strnlen(text, Width)};
+}
+
+/// The text as a command or a record carries it. They live as long as the text.
+inline std::span<const std::uint8_t> bytes_in(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
 inline constexpr std::string_view text_blanks(" \t\r\n\v\f\0", 7);

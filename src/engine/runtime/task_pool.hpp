@@ -27,12 +27,14 @@ class SafeTask : public HeartbeatInterface {
 
   void heartbeat(std::source_location where = std::source_location::current()) override;
 
+ protected:
+  /// How long the task may go without a beat from now on. Returns the period that held before.
+  Period allow(Period longest_silence);
+
  private:
   friend class PeriodGuard;
   friend class TaskPool;
 
-  /// Returns the period that held before.
-  Period allow(Period longest_silence);
   bool is_overdue() const;
   /// " @ src/engine/flash/flash_task.cpp:12"
   std::string last_beat() const;
