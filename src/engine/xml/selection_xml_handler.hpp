@@ -39,10 +39,13 @@ class SelectionXmlHandler : public Xml::XmlHandlerBase {
   std::vector<Drive> filter(const std::vector<Drive>& candidates) const {
     std::vector<Drive> selected;
     for_each_selected(Drive::kind, [&](const Xml::XmlHandlerElement&, const std::string& id) {
-      const auto before = selected.size();
-      std::ranges::copy_if(candidates, std::back_inserter(selected),
+      std::vector<Drive> named;  // one drive can be a candidate more than once
+      std::ranges::copy_if(candidates, std::back_inserter(named),
                            [&](const Drive& drive) { return Xml::legible(drive.getXmlDeviceID()) == id; });
-      return selected.size() > before;
+      const auto is_first = [&](const Drive& drive) { return drive.address() == named.front().address(); };
+      if (named.empty() || !std::ranges::all_of(named, is_first)) return false;
+      selected.insert(selected.end(), named.begin(), named.end());
+      return true;
     });
     return selected;
   }
