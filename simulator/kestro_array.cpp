@@ -149,12 +149,13 @@ Answer KestroArray::pass_on(const Command& command) {
       frame.connectionStatus = no_destination;
     std::memcpy(&data[start], &frame, sizeof frame);
   };
-  if (command.block[5] == ssp && data.size() >= start + sizeof(Csmi_SspFrame)) {
-    const auto frame = record_at<Csmi_SspFrame>(data, start);
-    exchange(frame, at(frame.lun), std::span(data).subspan(start + sizeof frame));
+  const auto frame = record_at<Csmi_SspFrame>(data, start);
+  constexpr std::size_t empty = start + sizeof frame + Csmi_SspFrame::wrapped_tail;
+  if (command.block[5] == ssp && data.size() == empty + frame.dataLength) {
+    exchange(frame, at(frame.lun), std::span(data).subspan(start + sizeof frame, frame.dataLength));
   } else if (command.block[5] == smp && data.size() == start + sizeof(Csmi_SmpFrame)) {
-    const auto frame = record_at<Csmi_SmpFrame>(data, start);
-    exchange(frame, find(frame.sasAddress));
+    const auto request = record_at<Csmi_SmpFrame>(data, start);
+    exchange(request, find(request.sasAddress));
   } else {
     return Answer::refusal(invalid_data);
   }

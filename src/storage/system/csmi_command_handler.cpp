@@ -126,11 +126,9 @@ int take_answer(const Csmi_SspFrame& frame, host::ConstBytes data, SCSIRequest& 
   if (request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut)
     std::copy_n(data.begin(), std::min(data.size(), request.data.size()), request.data.begin());
   request.scsiStatus = frame.scsiStatus;
-  if (frame.dataPresent == Csmi_SspFrame::sense_present) {
-    request.senseLength = static_cast<std::uint32_t>(
-        std::min({request.sense.size(), sizeof frame.response, std::size_t{frame.responseLength}}));
-    std::copy_n(frame.response, request.senseLength, request.sense.begin());
-  }
+  const std::size_t came = frame.dataPresent == Csmi_SspFrame::sense_present ? frame.responseLength.value() : 0;
+  request.senseLength = static_cast<std::uint32_t>(std::min({request.sense.size(), sizeof frame.response, came}));
+  std::copy_n(frame.response, request.senseLength, request.sense.begin());
   return 0;
 }
 
