@@ -29,6 +29,10 @@ void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
 }
 
 void put_answer(const Answer& answer, Csmi_SmpFrame& frame) {
+  if (answer.status != good) {  // only expanders take such requests
+    frame.connectionStatus = no_destination;
+    return;
+  }
   frame.responseLength = static_cast<std::uint32_t>(answer.data.size());
   std::memcpy(reinterpret_cast<std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, responseType), answer.data.data(),
               std::min(answer.data.size(), sizeof frame - offsetof(Csmi_SmpFrame, responseType)));

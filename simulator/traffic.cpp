@@ -15,6 +15,7 @@ bool is_bmic(const Bytes& block) { return block.size() >= 10 && (block[0] == 0x2
 
 void distort(Answer& answer, std::size_t wanted) {
   static std::minstd_rand random;
+  if (answer.data.empty() && wanted != 0) answer = {};
   answer.data.resize(wanted);
   for (std::uint8_t& byte : answer.data) byte = static_cast<std::uint8_t>(random() >> 8);
 }

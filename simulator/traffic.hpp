@@ -19,7 +19,7 @@ enum class Fault {
   timed_out,   ///< the driver gives the command up
   failed,      ///< the device answers with a hardware error
   cut_short,   ///< only the first four bytes of the reply come
-  nonsense,    ///< the reply is random
+  nonsense,    ///< the reply is random, also to a question that the device would refuse
   busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
 };

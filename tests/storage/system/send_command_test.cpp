@@ -67,6 +67,10 @@ TEST(SendCommand, ReachesDrivesByEachRoadAndReportsEachFailure) {
     const std::string drive = road.to(road.sas_drive);
     EXPECT_EQ(Inquiry(drive).model(), "SAS900 ");
     EXPECT_EQ(Inquiry(road.to(road.sata_drive)).model(), "SATA400");
+    const simulator::Bytes passed_on = {0x27, 0, 0, 0, 0, 0x18, 0x68, 0x01, 0xD4, 0, 0, 0, 0, 0, 0, 0};
+    if (road.node == "/dev/bsg/qnka0") {
+      EXPECT_EQ(machine->traffic.log().back().block, passed_on) << "an empty frame has 372 bytes";
+    }
 
     const auto expect_failure = [&](const std::string& device, const char* why) {
       const Inquiry inquiry(device);
