@@ -17,11 +17,11 @@ int exchange(const host::Record& parameter, const Adapter& adapter, Traffic& tra
   auto record = record_at<Csmi_Record<Frame>>(parameter.bytes);
   if (Device* const device = adapter.find(record.body.sasAddress)) {
     const std::optional<Answer> answer = traffic.pass(*device, command_in(record.body, data...));
-    if (const int error = ioctl_error(answer)) return error;
-    if (answer->command_status == out_of_time)
-      record.header.returnCode = failed;
-    else
+    if (answer && answer->command_status == try_again) return EBUSY;
+    if (answer)
       put_answer(*answer, record.body, data...);
+    else
+      record.header.returnCode = failed;
   } else {
     record.body.connectionStatus = no_destination;
   }

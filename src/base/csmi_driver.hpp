@@ -131,7 +131,7 @@ struct Csmi_SspFrame {
   std::uint8_t unused[24];
   le32 dataLength;
   std::uint8_t connectionStatus;  ///< not 0: no connection to the device
-  std::uint8_t sspStatus;
+  std::uint8_t sspStatus;         ///< 2: completed; 3 and above: failed on its way, and the SCSI status means nothing
   std::uint8_t padding3[2];
   std::uint8_t dataPresent;
   std::uint8_t scsiStatus;
