@@ -133,6 +133,8 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
+  if (const std::string other = declaration.get("on", ""); !other.empty())
+    adapter_ = dynamic_cast<Adapter*>(&find(other));
   if (!adapter_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
   adapter_->attach(*device);

@@ -59,6 +59,7 @@ TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
       {"controller firmware=123456789012345678901234567890123", "the version '12"},
       {"controller model=\"A", "a quotation mark is not closed"},
       {"sas-drive", "'sas-drive' needs a controller above it"},
+      {"sas-drive on=expander", "the host has no device 'expander'"},
   };
   for (const auto& [line, reason] : lines) {
     write("# one\n" + line + "\n");
