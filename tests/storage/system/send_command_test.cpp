@@ -57,6 +57,9 @@ TEST(SendCommand, ReachesAControllerByEachRoad) {
     request.data = too_much;
     EXPECT_FALSE(SendBMICCommand(handle, request)) << "the block has 16 bits for the length";
     EXPECT_FALSE(request.good());
+    request.blockCount = 128;
+    const bool native = road.node == "0";
+    EXPECT_EQ(SendBMICCommand(handle, request), !native) << "only the native drivers' packet is too small";
   }
 }
 
