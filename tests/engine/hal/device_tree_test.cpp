@@ -122,12 +122,17 @@ TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
 
 TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
   Hardware hardware;
-  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware);
+  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware),
+      drive("drive", &hardware);
   ctrl.addChild(array).addChild(lun);
   array.addAssociate(port);
+  ctrl.addChild(drive).addAssociate(array);
   ctrl.refresh();
-  EXPECT_EQ(hardware.calls,
-            (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "reenumerate ctrl"}));
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "refresh drive",
+                                                      "reenumerate ctrl"}));
+  hardware.calls.clear();
+  drive.refresh();
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh array", "reenumerate drive"}));
 }
 
 }  // namespace
