@@ -86,8 +86,8 @@ struct Shared : Hardware {
     add("a", CtrlAttrNameType);
     add("b", CtrlAttrNameType);
   }
-  Identities getAttachedDevices(const std::string& id, const std::string& type) override {
-    return Hardware::getAttachedDevices(id == "b" ? "a" : id, type);
+  Identities getAttachedDevices(const std::string& id) override {
+    return Hardware::getAttachedDevices(id == "b" ? "a" : id);
   }
 };
 
