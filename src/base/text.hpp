@@ -8,6 +8,7 @@
 #include <cstring>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 /// The field up to its first NUL. The view lives as long as the field.
@@ -31,6 +32,14 @@ inline std::string_view trimmed_right(std::string_view text) {
 inline std::string_view trimmed(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(text_blanks), text.size()));
   return trimmed_right(text);
+}
+
+/// Only ASCII letters have two cases.
+inline std::string upper_case(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper)
+    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+  return upper;
 }
 
 /// The number that the text consists of; none when there is anything else in it, or when it doesn't fit.

@@ -23,28 +23,45 @@ Pauses& pauses() {
   return all;
 }
 
+/// False too when the hardware hangs: nothing gets through to it then, and what follows will tell.
+template <class Command>
+bool succeeds(Command&& command) {
+  try {
+    return command();
+  } catch (const hal::StorageApiInterface::BusyException&) {
+    return false;
+  }
+}
+
 }  // namespace
+
+// The lock isn't held during a command, which may never return.
 
 BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* controller)
     : controller_(controller && controller->getInterface() ? controller : nullptr) {
   if (!controller_) return;
+  const std::string id = controller_->getID();
+  {
+    const CommonLock lock(pauses().mutex);
+    Pause& pause = pauses().by_controller[id];
+    ++pause.holders;
+    if (pause.succeeded) return;
+  }
+  if (!succeeds([&] { return controller_->getInterface()->BMIC_PauseBackgroundActivity(id); })) return;
   const CommonLock lock(pauses().mutex);
-  Pause& pause = pauses().by_controller[controller_->getID()];
-  if (!pause.succeeded)
-    pause.succeeded = controller_->getInterface()->BMIC_PauseBackgroundActivity(controller_->getID());
-  ++pause.holders;
+  pauses().by_controller[id].succeeded = true;
 }
 
 BackgroundActivityControl::~BackgroundActivityControl() {
   if (!controller_) return;
-  const CommonLock lock(pauses().mutex);
-  Pause& pause = pauses().by_controller[controller_->getID()];
-  if (--pause.holders > 0) return;
-  pause = {};
-  try {
-    controller_->getInterface()->BMIC_ResumeBackgroundActivity(controller_->getID());
-  } catch (const std::exception&) {  // the hardware hangs: nothing gets through to it anyway
+  const std::string id = controller_->getID();
+  {
+    const CommonLock lock(pauses().mutex);
+    Pause& pause = pauses().by_controller[id];
+    if (--pause.holders > 0) return;
+    pause = {};
   }
+  succeeds([&] { return controller_->getInterface()->BMIC_ResumeBackgroundActivity(id); });
 }
 
 }  // namespace KestroComponent

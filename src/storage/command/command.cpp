@@ -81,12 +81,12 @@ std::vector<std::uint8_t> BmicCommand::receive(BMICDevice& device, std::size_t s
   };
 
   const std::size_t known = lengthField ? device.readSizeFromCacheFor(Request().opcode) : 0;
-  if (!ask(std::max(size, known)) || lengthField == 0 || known != 0) return reply;
+  if (!ask(std::max(size, known)) || lengthField == 0) return reply;
 
   constexpr std::size_t most = 0xFFFF;  // what the command block can ask for
   const std::size_t told = std::min<std::size_t>(record_at<le32>(reply, lengthField), most);
-  if (told <= size || ask(told))
-    device.WriteSizeToCacheFor(Request().opcode, static_cast<std::uint32_t>(std::max(size, told)));
+  if (told <= reply.size() || ask(told))
+    device.WriteSizeToCacheFor(Request().opcode, static_cast<std::uint32_t>(reply.size()));
   return reply;
 }
 

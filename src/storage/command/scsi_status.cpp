@@ -13,7 +13,7 @@ struct Description {
 };
 
 std::vector<Description>& descriptions() {
-  static std::vector<Description> list;
+  static auto& list = *new std::vector<Description>;  // never destroyed: an abandoned thread may still wake up
   return list;
 }
 

@@ -1,14 +1,11 @@
 #include "storage/common/conversion.hpp"
 
-#include <charconv>
+#include "base/text.hpp"
 
 namespace Conversion {
 
 std::optional<std::uint32_t> xtoi(std::string_view text) {
-  std::uint32_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, 16);
-  if (text.size() > 8 || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
+  return text.size() > 8 ? std::nullopt : number_in<std::uint32_t>(text, 16);
 }
 
 std::string arrayToString(std::span<const std::uint8_t> bytes, std::string_view separator) {
@@ -40,12 +37,3 @@ std::string hexToVersion(std::span<const std::uint8_t> field) {
 }
 
 }  // namespace Conversion
-
-namespace Common {
-
-std::string UpperCase(std::string text) {
-  std::ranges::transform(text, text.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
-  return text;
-}
-
-}  // namespace Common

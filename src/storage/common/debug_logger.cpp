@@ -24,8 +24,8 @@ struct Registration {
   std::shared_ptr<OutputStream> stream;
 };
 
-std::mutex DebugLogMutex;  // guards the registry, and keeps the pieces of a message together
-std::vector<Registration> registry;
+std::mutex DebugLogMutex;                         // guards the registry, and keeps the pieces of a message together
+auto& registry = *new std::vector<Registration>;  // never destroyed: an abandoned thread may still wake up
 std::atomic<bool> listening = false;
 std::atomic<bool> paused = false;
 

@@ -34,6 +34,7 @@ class AttributeValue {
   template <std::unsigned_integral T, std::endian Order, std::size_t Width>
   AttributeValue(Number<T, Order, Width> number) : AttributeValue(number.value()) {}
   AttributeValue(bool) = delete;  // PublishFlag knows the texts of a flag
+  AttributeValue(char) = delete;  // a letter is a text, not a number
 
   /// The object stays the caller's and has to outlive the value.
   template <class T>

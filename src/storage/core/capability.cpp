@@ -23,7 +23,7 @@ CapabilityInstance::CapabilityInstance(AttributeValue value, bool isDefault, boo
   if (isDefault) PublishFlag(names::ATTR_NAME_DEFAULT_VALUE, true);
 }
 
-void Capability::Subscribe(Capability child) {
+Capability& Capability::Subscribe(Capability&& child) {
   if (type_ == names::ATTR_NAME_CAPABILITY_CLASS && child.type_ == names::ATTR_NAME_CAPABILITY_INSTANCE) {
     const std::string argument = getValueFor(names::ATTR_NAME_ATTRIBUTE_NAME);
     const std::string value = child.getValueFor(names::ATTR_NAME_CAPABILITY_INSTANCE);
@@ -31,7 +31,7 @@ void Capability::Subscribe(Capability child) {
     child.Clear(names::ATTR_NAME_CAPABILITY_INSTANCE);
     std::erase_if(children_, [&](const Capability& older) { return older.hasAttributeAndIs(argument, value); });
   }
-  children_.push_back(std::move(child));
+  return children_.emplace_back(std::move(child));
 }
 
 std::vector<const Capability*> Capability::find(std::string_view name, std::string_view text) const {

@@ -1,11 +1,12 @@
 // What an operation accepts: a tree that has a class below its root for each argument, below that an instance for each
 // value, and below an instance the arguments that only it takes.
 //
-//   Core::CapabilityClass command(names::ATTR_NAME_CMD, names::ATTR_VALUE_INSTANCE_TYPE_STRING, ...);
+//   Core::Capability root;
+//   auto& command = root.Subscribe(Core::CapabilityClass(names::ATTR_NAME_CMD, ...));
 //   command.Subscribe(Core::CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
-//   root.Subscribe(command);  // as it is now: complete a node first
 #pragma once
 
+#include <list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,10 +20,10 @@ class Capability : public AttributeSource {
  public:
   explicit Capability(std::string_view type = names::ATTR_NAME_CAPABILITY) : type_(type) {}
 
-  const std::vector<Capability>& children() const { return children_; }
-  /// Adds a child. In a class an instance carries its value under the argument's name, and takes the place of an older
-  /// one with the same value.
-  void Subscribe(Capability child);
+  const std::list<Capability>& children() const { return children_; }
+  /// Adds a child and returns it, so that it can be completed in its place. In a class an instance carries its value
+  /// under the argument's name, and an older one with the same value is dropped.
+  Capability& Subscribe(Capability&& child);
   /// The children whose attribute has this text.
   std::vector<const Capability*> find(std::string_view name, std::string_view text) const;
   /// A line for each node, `indent` and one times three blanks further in than the node above.
@@ -33,7 +34,7 @@ class Capability : public AttributeSource {
   std::string line(int level) const;
 
   std::string_view type_;
-  std::vector<Capability> children_;
+  std::list<Capability> children_;
 };
 
 struct CapabilityClass : Capability {

@@ -15,7 +15,8 @@ struct TypeOperations {
 };
 
 auto& registry() {
-  static std::map<std::string, TypeOperations, std::less<>> types;
+  // Never destroyed: an abandoned thread may still wake up.
+  static auto& types = *new std::map<std::string, TypeOperations, std::less<>>;
   return types;
 }
 

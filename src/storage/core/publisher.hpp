@@ -6,15 +6,15 @@
 //       {names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&Status::sDriveModel>},
 //       {names::ATTR_NAME_PHY_COUNT, Core::as_number<&Status::wPHYCount>},
 //       {names::ATTR_NAME_NCQ_CAPABLE, Core::as_flag<&Status::bDeviceFlags, 3>, [](const Status& s) { return ...; }},
+//       {names::ATTR_NAME_MEMORY_SIZE, [](const Status& s) { return s.wMegabytes * 2048u; }},
 //   };
 //   Core::publish(drive, *reply, rules);
-//
-// A rule that needs an expression is a function of its own in place of these.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <type_traits>
 
 #include "base/bytes.hpp"
 #include "base/text.hpp"
@@ -37,16 +37,42 @@ constexpr std::string_view meaning_of(std::uint32_t number, std::span<const Code
 }
 
 template <MadeOfBytes T>
-struct Rule {
-  std::string_view attribute;
-  void (*publish)(AttributeSource& target, std::string_view attribute, const T& record);
-  bool (*valid)(const T& record) = nullptr;  ///< always, when left out
+class Rule {
+ public:
+  using Publisher = void (*)(AttributeSource& target, std::string_view attribute, const T& record);
+  using Condition = bool (*)(const T& record);
+
+  /// Without a condition the field is always valid.
+  constexpr Rule(std::string_view attribute, Publisher publisher, Condition valid = nullptr)
+      : attribute_(attribute), publisher_(publisher), valid_(valid) {}
+
+  /// By a lambda that makes the value of the record. A bool becomes a flag.
+  template <class Value>
+  requires std::is_empty_v<Value> && std::is_invocable_v<Value, const T&>
+  constexpr Rule(std::string_view attribute, Value, Condition valid = nullptr)
+      : Rule(attribute, publish_value<Value>, valid) {}
+
+  void apply(AttributeSource& target, const T& record) const {
+    if (!valid_ || valid_(record)) publisher_(target, attribute_, record);
+  }
+
+ private:
+  template <class Value>
+  static void publish_value(AttributeSource& target, std::string_view attribute, const T& record) {
+    if constexpr (std::is_same_v<std::invoke_result_t<Value, const T&>, bool>)
+      target.PublishFlag(attribute, Value()(record));
+    else
+      target.Publish(attribute, Value()(record));
+  }
+
+  std::string_view attribute_;
+  Publisher publisher_;
+  Condition valid_;
 };
 
 template <MadeOfBytes T, std::size_t Count>
 void publish(AttributeSource& target, const T& record, const Rule<T> (&rules)[Count]) {
-  for (const Rule<T>& rule : rules)
-    if (!rule.valid || rule.valid(record)) rule.publish(target, rule.attribute, record);
+  for (const Rule<T>& rule : rules) rule.apply(target, record);
 }
 
 template <class T, class Member>
@@ -59,15 +85,22 @@ void as_number(AttributeSource& target, std::string_view attribute, const Record
   target.Publish(attribute, record.*Member);
 }
 
-/// The text up to its first NUL, without blanks around it.
+/// The text up to its first NUL, with the blanks that fill it up: some values are compared with them.
 template <auto Member>
 void as_text(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
+  target.Publish(attribute, field_text(record.*Member));
+}
+
+/// The same without blanks around it.
+template <auto Member>
+void as_trimmed_text(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
   target.Publish(attribute, trimmed(field_text(record.*Member)));
 }
 
 /// True when the bit is set, or with `Set` false when it is clear.
 template <auto Member, unsigned Bit, bool Set = true>
 void as_flag(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
+  static_assert(Bit < 8 * sizeof(record.*Member));
   target.PublishFlag(attribute, (record.*Member >> Bit & 1) == Set);
 }
 

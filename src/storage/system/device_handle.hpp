@@ -29,8 +29,8 @@ enum class DeviceField : std::size_t {
   driver,
   driver_description,
   driver_version,
-  unread_14,
-  pci_location,  ///< domain (4 hex digits), bus, device and function (2 each)
+  driver_capability,  ///< "YES", "YES:ENABLED" or "NO"
+  pci_location,       ///< domain (4 hex digits), bus, device and function (2 each)
   adapter_name,
   adapter_description,
   volume_id,       ///< of a logical device; of NVMe adapters the serial number, of their volumes the name

@@ -66,6 +66,8 @@ TEST(ControllerCommand, LearnsHowLongRepliesAre) {
   controller.answers = {Answer::check(6, 0x29), telling<Bus>(2048)};
   EXPECT_EQ(lengths(SenseControllerCommand<Trait>(1)), (Lengths{1536, 1536, 2048}));
   EXPECT_EQ(lengths(SenseControllerCommand<Trait>(2)), Lengths{2048});
+  controller.answers = {telling<Bus>(3000)};
+  EXPECT_EQ(lengths(SenseControllerCommand<Trait>(3)), (Lengths{2048, 3000}));
 
   // Nor does one that can't be fetched; and no more is asked for than a command block can.
   controller.answers = {telling<payload::ERASE_STATE>(1 << 20), {.sent = false}};

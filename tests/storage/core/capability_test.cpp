@@ -17,21 +17,17 @@ CapabilityClass argument(const char* name, std::string_view action) {
 
 /// Takes "size" with "small" or "large", of which "large" takes "speed"; and any of the colours.
 Capability tree() {
-  CapabilityClass speed = argument("speed", names::ATTR_VALUE_ACTION_BOTH);
-  speed.Receive(names::ATTR_NAME_MAXIMUM_VALUE, 9);
-  speed.Subscribe(CapabilityInstance(5, true));
-  CapabilityInstance large("large", true);
-  large.Subscribe(speed);
-  CapabilityClass size = argument("size", names::ATTR_VALUE_ACTION_ABSOLUTE);
+  Capability root;
+  Capability& size = root.Subscribe(argument("size", names::ATTR_VALUE_ACTION_ABSOLUTE));
   size.Subscribe(CapabilityInstance("large"));
   size.Subscribe(CapabilityInstance("small"));
-  size.Subscribe(large);  // in place of the first
-  CapabilityClass colours = argument("colour", names::ATTR_VALUE_ACTION_RELATIVE);
+  Capability& large = size.Subscribe(CapabilityInstance("large", true));  // in place of the first
+  Capability& speed = large.Subscribe(argument("speed", names::ATTR_VALUE_ACTION_BOTH));
+  speed.Receive(names::ATTR_NAME_MAXIMUM_VALUE, 9);
+  speed.Subscribe(CapabilityInstance(5, true));
+  Capability& colours = root.Subscribe(argument("colour", names::ATTR_VALUE_ACTION_RELATIVE));
   colours.Subscribe(CapabilityInstance("red"));
   colours.Subscribe(CapabilityInstance("blue", true, true));
-  Capability root;
-  root.Subscribe(size);
-  root.Subscribe(colours);
   return root;
 }
 

@@ -111,6 +111,7 @@ struct ReadController : OperationFor<Controller> {
 constexpr Core::Code reasons[] = {{0, names::ATTR_VALUE_STATUS_OK}, {7, names::ATTR_VALUE_STATUS_FAILED}};
 constexpr Core::Rule<DriveStatus> drive_rules[] = {
     {names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&DriveStatus::sDriveModel>},
+    {names::ATTR_NAME_MARKETING_NAME, Core::as_trimmed_text<&DriveStatus::sDriveModel>},
     {names::ATTR_NAME_BLOCK_SIZE, Core::as_number<&DriveStatus::wLogicalBlockSize>},
     {names::ATTR_NAME_NCQ_CAPABLE, Core::as_flag<&DriveStatus::bDeviceFlags, 3>},
     {names::ATTR_NAME_HOTPLUG_SUPPORTED, Core::as_flag<&DriveStatus::bDeviceFlags, 3, false>},
@@ -118,6 +119,8 @@ constexpr Core::Rule<DriveStatus> drive_rules[] = {
      Core::as_code<&DriveStatus::bLastFailureReason, reasons, names::ATTR_VALUE_STATUS_UNKNOWN>},
     {names::ATTR_NAME_ROTATIONAL_SPEED, Core::as_number<&DriveStatus::dwRPM>,
      [](const DriveStatus& status) { return status.dwRPM != 0; }},
+    {names::ATTR_NAME_NATIVE_BLOCK_SIZE, [](const DriveStatus& status) { return status.wLogicalBlockSize / 8; }},
+    {names::ATTR_NAME_NCQ_SUPPORTED, [](const DriveStatus& status) { return status.bDeviceFlags > 8; }},
 };
 
 struct ReadDrive : OperationFor<Drive> {
@@ -215,8 +218,11 @@ TEST_F(DeviceTree, IsDiscoveredReadAndLinkedPassByPass) {
 
   const auto drive = root->find("C,PD:3");
   EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_UNIQUE_ID), "C,PD:3");
-  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X  ");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_MARKETING_NAME), "Model X");
   EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_BLOCK_SIZE), "4096");
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_NATIVE_BLOCK_SIZE), "512");
+  EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_NCQ_SUPPORTED, "ATTR_VALUE_NCQ_SUPPORTED_FALSE"));
   EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_NCQ_CAPABLE, names::ATTR_VALUE_NCQ_CAPABLE_TRUE));
   EXPECT_TRUE(drive->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK));
   EXPECT_TRUE(drive->hasAttributeAndIsFalse(names::ATTR_NAME_HOTPLUG_SUPPORTED));
@@ -237,7 +243,7 @@ TEST_F(DeviceTree, FollowsTheHardware) {
   EXPECT_EQ(ids(root->find("C")->children()), (Texts{"C,PD:1", "C,PD:3", "C,PD:4", "C,A:1"}));
   EXPECT_EQ(ids(root->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,PD:1"}));
   EXPECT_EQ(root->find("C,PD:1"), kept);
-  EXPECT_EQ(kept->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X");
+  EXPECT_EQ(kept->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X  ");
   EXPECT_EQ(steps(results)[4], "C,PD:1 OPERATION_READ_PHYSICAL_DRIVE_INFO FAILED");
   EXPECT_EQ(results[4].getValueFor(names::ATTR_NAME_LOW_LEVEL_STATUS), "-5");
 
