@@ -7,6 +7,7 @@
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
+#include "engine/runtime/version.hpp"
 
 namespace KestroComponent {
 
@@ -15,13 +16,9 @@ using S = hal::AttributeSymbols;
 
 namespace {
 
-constexpr int engineering = ComponentLogger::engineering;
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
-
 bool is_immediate(const Disk& disk) { return disk.getFlashType() == Disk::FlashType::ndu; }
 
 const char* flash_type(bool immediate) { return immediate ? "immediate" : "deferred"; }
-const char* result(bool success) { return success ? "success" : "failure"; }
 
 /// Of a package that the drive's controller holds.
 bool set_package_status(const Disk& disk, std::uint32_t status) {
@@ -134,13 +131,14 @@ void DiskFlashTask::requery(const Disk& disk) const {
 
 bool DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
+  const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
   heartbeat();
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   heartbeat();
   logger().printf(logs, "%s\n", result(sent));
-  // A drive that changes over at once may not answer its last command.
-  if (!sent && !(at_once && sent.all_but_last)) return false;
+  // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
+  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return false;
   requery(disk);
   if (!at_once) return true;
   if (runs_target(disk)) {

@@ -21,9 +21,7 @@ using namespace Extensions;
 
 namespace {
 
-constexpr int engineering = ComponentLogger::engineering;
 constexpr int terminal = ComponentLogger::terminal;
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
 
 constexpr char rule[] = "===========================================================\n";
 

@@ -66,6 +66,12 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// "Device TITLE of type N", for an outcome. It works while a driver hangs, too.
   static std::string name_of(const hal::FlashDeviceBase& device);
 
+  // Where a line of the log goes.
+  static constexpr int engineering = ComponentLogger::engineering;
+  static constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
+  /// How a step is said to have ended there.
+  static const char* result(bool success) { return success ? "success" : "failure"; }
+
   RunContext& context() const { return *run_; }
   ComponentLogger& logger() const { return run_->logger; }
 

@@ -21,11 +21,6 @@ using S = hal::AttributeSymbols;
 
 namespace {
 
-constexpr int engineering = ComponentLogger::engineering;
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
-
-const char* result(bool success) { return success ? "success" : "failure"; }
-
 /// The controllers that keep a downshift byte, by their subsystem identifiers, and the one of them that may take an
 /// image of its own.
 constexpr std::array downshifting = {"103C3351", "103C3354"};
