@@ -21,6 +21,9 @@ class Declaration {
   /// The setting, or the fallback where the line doesn't give it.
   std::string get(std::string_view name, std::string_view fallback) const;
 
+  /// The serial number, where no other is given one that no other device of the host has.
+  std::string serial() const { return get("serial", "SIM" + std::to_string(100000 + ordinal)); }
+
   /// What a device learns and keeps over a reboot. An empty value removes the setting.
   void set(std::string_view name, std::string_view value);
 

@@ -1,6 +1,7 @@
 // The device nodes of simulated drivers.
 #pragma once
 
+#include <algorithm>
 #include <cerrno>
 #include <functional>
 
@@ -26,6 +27,13 @@ int scsi_generic(Device& device, const host::Record& record, Traffic& traffic);
 inline int ioctl_error(const std::optional<Answer>& answer) {
   if (!answer) return EIO;
   return answer->command_status == try_again ? EBUSY : 0;
+}
+
+/// Fills a buffer with what a driver itself answered. False when it failed, or when the buffer is too short.
+inline bool put(const Answer& answer, host::Bytes buffer) {
+  if (answer.status != good || answer.command_status == out_of_time || answer.data.size() > buffer.size()) return false;
+  std::ranges::copy(answer.data, buffer.begin());
+  return true;
 }
 
 }  // namespace simulator

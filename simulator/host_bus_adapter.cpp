@@ -11,24 +11,17 @@ namespace {
 
 constexpr std::uint32_t failed = 1;
 
-template <MadeOfBytes Body>
-int answer(const host::Record& parameter, const Body& body) {
-  if (parameter.bytes.size() < sizeof(Csmi_Header) + sizeof body) return EINVAL;
-  write(parameter, Csmi_Record<Body>{record_at<Csmi_Header>(parameter.bytes), body});
-  return 0;
-}
-
 /// Brings the frame in the record to the device that it names.
 template <class Frame, class... Data>
 int exchange(const host::Record& parameter, const Adapter& adapter, Traffic& traffic, Data... data) {
   auto record = record_at<Csmi_Record<Frame>>(parameter.bytes);
   if (Device* const device = adapter.find(record.body.sasAddress)) {
     const std::optional<Answer> answer = traffic.pass(*device, command_in(record.body, data...));
-    if (const int error = ioctl_error(answer)) return error;
-    if (answer->command_status == out_of_time)
-      record.header.returnCode = failed;
-    else
+    if (answer && answer->command_status == try_again) return EBUSY;
+    if (answer)
       put_answer(*answer, record.body, data...);
+    else
+      record.header.returnCode = failed;
   } else {
     record.body.connectionStatus = no_destination;
   }
@@ -46,25 +39,35 @@ void HostBusAdapter::attach(Device& device) {
 
 int HostBusAdapter::control(unsigned long request, const host::Record& record, Traffic& traffic) const {
   constexpr std::size_t ssp_size = sizeof(Csmi_Record<Csmi_SspFrame>);
-  const auto header = record_at<Csmi_Header>(record.bytes);
-  if (header.length != record.bytes.size() || header.timeout == 0) return EINVAL;
+  auto header = record_at<Csmi_Header>(record.bytes);
+  if (record.bytes.size() < sizeof header || header.length != record.bytes.size() || header.timeout == 0) return EINVAL;
+  const auto answer = [&](const Bytes& body) {
+    const std::optional<Answer> given = traffic.pass(*this, request, body);
+    if (const int error = ioctl_error(given)) return error;
+    header.returnCode = put(*given, record.bytes.subspan(sizeof header)) ? 0 : failed;
+    write(record, header);
+    return 0;
+  };
   switch (static_cast<CsmiIoctl>(request)) {
     case CsmiIoctl::driver_info:
-      return answer(record, Csmi_DriverInfo{.name = "mpt2sas", .description = "", .revision = {20, 0, 1, 0}});
-    case CsmiIoctl::controller_configuration: return answer(record, configuration());
-    case CsmiIoctl::controller_status: return answer(record, Csmi_ControllerStatus{.status = 1});
-    case CsmiIoctl::phy_info: return answer(record, phys());
+      return answer(bytes_of(Csmi_DriverInfo{.name = "mpt2sas", .description = "", .revision = {20, 0, 1, 0}}));
+    case CsmiIoctl::controller_configuration: return answer(bytes_of(configuration()));
+    case CsmiIoctl::controller_status: return answer(bytes_of(Csmi_ControllerStatus{.status = 1}));
+    case CsmiIoctl::phy_info: return answer(bytes_of(phys()));
     case CsmiIoctl::smp_pass_through:
       return record.bytes.size() == sizeof(Csmi_Record<Csmi_SmpFrame>) ? exchange<Csmi_SmpFrame>(record, *this, traffic)
                                                                        : EINVAL;
     case CsmiIoctl::ssp_pass_through: {
       if (record.bytes.size() < ssp_size) return EINVAL;
       const host::Bytes data = record.bytes.subspan(ssp_size);
-      const auto command = record_at<Csmi_Record<Csmi_SspFrame>>(record.bytes).body;
-      return command.dataLength == data.size() ? exchange<Csmi_SspFrame>(record, *this, traffic, data) : EINVAL;
+      const auto frame = record_at<Csmi_Record<Csmi_SspFrame>>(record.bytes).body;
+      const bool to_device = frame.flags & Csmi_SspFrame::to_device;
+      return frame.dataLength == data.size() && header.direction == to_device
+                 ? exchange<Csmi_SspFrame>(record, *this, traffic, data)
+                 : EINVAL;
     }
     case CsmiIoctl::pause_background_activity:
-    case CsmiIoctl::resume_background_activity: return 0;
+    case CsmiIoctl::resume_background_activity: return answer({});
   }
   return ENOTTY;
 }

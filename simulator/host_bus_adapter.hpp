@@ -8,9 +8,7 @@ namespace simulator {
 
 class HostBusAdapter : public Adapter {
  public:
-  explicit HostBusAdapter(Declaration& declaration)
-      : Adapter(declaration),
-        serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))) {}
+  explicit HostBusAdapter(Declaration& declaration) : Adapter(declaration), serial_(declaration.serial()) {}
 
   void attach(Device& device) override;
 

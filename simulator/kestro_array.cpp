@@ -5,9 +5,12 @@
 #include <stdexcept>
 
 #include "simulator/sas_frame.hpp"
+#include "simulator/scsi_device.hpp"
 
 namespace simulator {
 namespace {
+
+constexpr std::string_view vendor = "KESTRO";
 
 /// The address of a device behind the controller holds its number: the low byte, then the high byte and 1.
 struct Lun {
@@ -42,6 +45,7 @@ KestroArray::PciIdentity pci_identity(const std::string& text) {
 KestroArray::KestroArray(Declaration& declaration)
     : Adapter(declaration),
       model_(declaration.get("model", "Kestro Array 8i")),
+      serial_(declaration.serial()),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
       firmware_(declaration, "5.00", 32) {}
 
@@ -55,6 +59,7 @@ Device* KestroArray::at(std::span<const std::uint8_t> lun) {
 Answer KestroArray::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
+    case 0x12: return inquiry(command, 0x0C, vendor, model_, firmware_.running(), serial_);
     case 0x26:
     case 0x27: return bmic(command);
     case 0xC2: return {Bytes(8)};  // REPORT LOGICAL LUNS: there are none
@@ -85,7 +90,7 @@ Answer KestroArray::identify_controller() const {
   put(data.sROMFirmwareRev, pending.empty() ? version : pending);
   put(data.sFWTag, version);
   put(data.sPendingFirmwareVersion, pending);
-  put(data.sVendorID, "KESTRO");
+  put(data.sVendorID, vendor);
   put(data.sProductID, model_);
   data.wMaximumPhysicalDevicesSupported = 256;
   data.wMaximumLogicalDevicesSupported = 64;
@@ -149,12 +154,13 @@ Answer KestroArray::pass_on(const Command& command) {
       frame.connectionStatus = no_destination;
     std::memcpy(&data[start], &frame, sizeof frame);
   };
-  if (command.block[5] == ssp && data.size() >= start + sizeof(Csmi_SspFrame)) {
-    const auto frame = record_at<Csmi_SspFrame>(data, start);
-    exchange(frame, at(frame.lun), std::span(data).subspan(start + sizeof frame));
+  const auto frame = record_at<Csmi_SspFrame>(data, start);
+  constexpr std::size_t empty = start + sizeof frame + Csmi_SspFrame::wrapped_tail;
+  if (command.block[5] == ssp && data.size() == empty + frame.dataLength) {
+    exchange(frame, at(frame.lun), std::span(data).subspan(start + sizeof frame, frame.dataLength));
   } else if (command.block[5] == smp && data.size() == start + sizeof(Csmi_SmpFrame)) {
-    const auto frame = record_at<Csmi_SmpFrame>(data, start);
-    exchange(frame, find(frame.sasAddress));
+    const auto request = record_at<Csmi_SmpFrame>(data, start);
+    exchange(request, find(request.sasAddress));
   } else {
     return Answer::refusal(invalid_data);
   }

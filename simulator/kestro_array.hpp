@@ -31,6 +31,7 @@ class KestroArray : public Adapter {
   Answer pass_on(const Command& command);
 
   std::string model_;
+  std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
 };

@@ -33,28 +33,26 @@ int pass_through(KestroArray& controller, const host::Record& parameter, Traffic
   return EINVAL;
 }
 
-template <MadeOfBytes T>
-int answer(const host::Record& parameter, const T& record) {
-  if (parameter.bytes.size() != sizeof record) return EINVAL;
-  write(parameter, record);
-  return 0;
-}
-
 }  // namespace
 
 Control legacy_raid_node(KestroArray& controller, Traffic& traffic) {
   return [&](unsigned long request, const host::Record& record) {
     if (request == scsi_generic_ioctl) return scsi_generic(controller, record, traffic);
+    const auto answer = [&](const Bytes& reply) {
+      const std::optional<Answer> given = traffic.pass(controller, request, reply);
+      if (const int error = ioctl_error(given)) return error;
+      return put(*given, record.bytes) ? 0 : EIO;
+    };
     switch (static_cast<LegacyIoctl>(request)) {
       case LegacyIoctl::pass_through: return pass_through<Legacy_PassThrough>(controller, record, traffic);
       case LegacyIoctl::large_pass_through: return pass_through<Legacy_LargePassThrough>(controller, record, traffic);
-      case LegacyIoctl::driver_version: return answer(record, le32{0x00030463});
+      case LegacyIoctl::driver_version: return answer(bytes_of(le32{0x00030463}));
       case LegacyIoctl::pci_info: {
         const KestroArray::PciIdentity& pci = controller.pci();
-        return answer(record,
-                      Legacy_PciInfo{.bus = 0x0B, .boardId = pci.subsystem_device * 0x10000u + pci.subsystem_vendor});
+        return answer(
+            bytes_of(Legacy_PciInfo{.bus = 0x0B, .boardId = pci.subsystem_device * 0x10000u + pci.subsystem_vendor}));
       }
-      case LegacyIoctl::reset: return 0;
+      case LegacyIoctl::reset: return answer({});
     }
     return ENOTTY;
   };

@@ -20,7 +20,7 @@ void NativeRaidDriver::attach(KestroArray& controller) {
 }
 
 bool NativeRaidDriver::answers(const host::ManagementSignature& signature) const {
-  return !controllers_.empty() && signature.name == "nqnka.api" && signature.vendor == qnkaMgmtApiSig.vendor &&
+  return !controllers_.empty() && signature.name == interface_ && signature.vendor == qnkaMgmtApiSig.vendor &&
          signature.version == 0x01000000;
 }
 
@@ -46,7 +46,8 @@ int NativeRaidDriver::call(std::uint64_t callback, const std::vector<host::Recor
 }
 
 Native_DriverInfo NativeRaidDriver::info() const {
-  Native_DriverInfo info{.name = "nqnka", .version = "70.4000.0.100", .adapters = {}};
+  Native_DriverInfo info{.name = "", .version = "70.4000.0.100", .adapters = {}};
+  name_.copy(info.name, sizeof info.name - 1);
   for (std::size_t i = 0; i < std::size(info.adapters); ++i) {
     Native_AdapterInfo& adapter = info.adapters[i];
     if (i >= controllers_.size()) {

@@ -1,4 +1,4 @@
-// The native driver of KestroArray controllers.
+// The native drivers of KestroArray and of PQI controllers, which answer alike.
 #pragma once
 
 #include "base/native_raid_driver.hpp"
@@ -10,7 +10,9 @@ namespace simulator {
 
 class NativeRaidDriver : public Driver {
  public:
-  explicit NativeRaidDriver(Traffic& traffic) : traffic_(traffic) {}
+  /// Its name, and that of its management interface.
+  NativeRaidDriver(Traffic& traffic, std::string_view name, std::string_view interface)
+      : traffic_(traffic), name_(name), interface_(interface) {}
 
   /// Throws std::invalid_argument when the driver has its ten controllers.
   void attach(KestroArray& controller);
@@ -24,6 +26,7 @@ class NativeRaidDriver : public Driver {
   std::uint32_t pass_through(std::uint32_t controller, Native_PassThrough& packet, host::Bytes data);
 
   Traffic& traffic_;
+  std::string_view name_, interface_;
   std::vector<KestroArray*> controllers_;
 };
 

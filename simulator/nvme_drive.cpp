@@ -43,7 +43,7 @@ class NvmeDrive : public Device {
   explicit NvmeDrive(Declaration& declaration)
       : Device(declaration),
         model_(declaration.get("model", "NVME800")),
-        serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))),
+        serial_(declaration.serial()),
         activation_(declaration.get("activation", "at-once")),
         firmware_(declaration, "SN01", 8) {
     declaration.get("stored", "");

@@ -18,7 +18,12 @@ Command command_in(const Csmi_SmpFrame& frame) {
 }
 
 void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
-  frame.sspStatus = 2;  // completed
+  constexpr std::uint8_t completed = 2, fatal_error = 3;
+  if (answer.command_status == out_of_time) {
+    frame.sspStatus = fatal_error;
+    return;
+  }
+  frame.sspStatus = completed;
   frame.scsiStatus = answer.status;
   frame.dataBytes = static_cast<std::uint32_t>(std::min(answer.data.size(), data.size()));
   std::copy_n(answer.data.begin(), frame.dataBytes, data.begin());
@@ -29,6 +34,10 @@ void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
 }
 
 void put_answer(const Answer& answer, Csmi_SmpFrame& frame) {
+  if (answer.status != good || answer.command_status == out_of_time) {  // only expanders take such requests
+    frame.connectionStatus = no_destination;
+    return;
+  }
   frame.responseLength = static_cast<std::uint32_t>(answer.data.size());
   std::memcpy(reinterpret_cast<std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, responseType), answer.data.data(),
               std::min(answer.data.size(), sizeof frame - offsetof(Csmi_SmpFrame, responseType)));

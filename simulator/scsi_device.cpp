@@ -50,13 +50,14 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
     : Device(declaration),
       identity_(identity),
       model_(declaration.get("model", identity.model)),
-      serial_(declaration.get("serial", "SIM" + std::to_string(100000 + declaration.ordinal))),
+      serial_(declaration.serial()),
       firmware_(declaration, identity.firmware, identity.firmware_width) {}
 
 Answer ScsiDevice::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
-    case 0x12: return inquiry(command);
+    case 0x12:
+      return inquiry(command, identity_.peripheral_type, identity_.vendor, model_, firmware_.running(), serial_);
     case 0x3B: return write_buffer(command);
     case 0x88:
     case 0x8A: return identity_.rpm ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
@@ -64,20 +65,21 @@ Answer ScsiDevice::execute(const Command& command) {
   }
 }
 
-Answer ScsiDevice::inquiry(const Command& command) const {
+Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string_view vendor, std::string_view model,
+               const std::string& firmware, std::string_view serial) {
   const bool vital_product_page = command.block[1] & 1;
   if (vital_product_page) {
     switch (command.block[2]) {
-      case 0x00: return vital_product_data(identity_.peripheral_type, 0x00, {"\x00\x80", 2});
-      case 0x80: return vital_product_data(identity_.peripheral_type, 0x80, serial_);
+      case 0x00: return vital_product_data(peripheral_type, 0x00, {"\x00\x80", 2});
+      case 0x80: return vital_product_data(peripheral_type, 0x80, serial);
       default: return Answer::refusal(invalid_field);
     }
   }
-  InquiryData data{.type = identity_.peripheral_type, .version = 6, .format = 2, .additional_length = 91};
-  put(data.vendor, identity_.vendor);
-  put(data.product, model_);
-  const std::string version = firmware_.running();  // of a longer one, SCSI shows the end
-  put(data.revision, version.size() > 4 ? version.substr(version.size() - 4) : version);
+  InquiryData data{.type = peripheral_type, .version = 6, .format = 2, .additional_length = 91};
+  put(data.vendor, vendor);
+  put(data.product, model);
+  // Of a longer version, SCSI shows the end.
+  put(data.revision, firmware.size() > 4 ? firmware.substr(firmware.size() - 4) : firmware);
   return {bytes_of(data)};
 }
 

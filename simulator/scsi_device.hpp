@@ -18,6 +18,10 @@ struct ScsiIdentity {
   std::uint32_t rpm = 0;           ///< of a disk
 };
 
+/// INQUIRY, with the serial number for a page of its own.
+Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string_view vendor, std::string_view model,
+               const std::string& firmware, std::string_view serial);
+
 class ScsiDevice : public Device {
  public:
   ScsiDevice(Declaration& declaration, const ScsiIdentity& identity);
@@ -28,7 +32,6 @@ class ScsiDevice : public Device {
   const Firmware& firmware() const { return firmware_; }
 
  protected:
-  Answer inquiry(const Command& command) const;
   Answer write_buffer(const Command& command);
   /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
   Answer transfer_blocks(const Command& command);

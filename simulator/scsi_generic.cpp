@@ -9,7 +9,8 @@
 namespace simulator {
 namespace {
 
-constexpr std::uint16_t given_up = 3;  // what the transport says of a command that timed out
+constexpr std::uint16_t given_up = 3;    // what the transport says of a command that timed out
+constexpr std::uint16_t with_sense = 8;  // what the driver says when there is sense data
 
 void copy(const Bytes& from, host::Bytes to) {
   std::copy_n(from.begin(), std::min(from.size(), to.size()), to.begin());
@@ -41,6 +42,7 @@ int scsi_generic(Device& device, const host::Record& parameter, Traffic& traffic
                                             .timeout = record.timeout / 1000});
   if (const int error = ioctl_error(answer)) return error;
   record.scsiStatus = answer->status;
+  record.driverStatus = answer->sense.empty() ? 0 : with_sense;
   record.hostStatus = bring_back(*answer, in ? data : host::Bytes{},
                                  buffer(offsetof(ScsiGeneric_Plain, sense)).first(record.senseSize));
   write(parameter, record);
@@ -62,6 +64,7 @@ Control block_scsi_node(Device& device, Traffic& traffic) {
         traffic.pass(device, {.block = block, .sent = out, .wanted = in.size(), .timeout = record.timeout / 1000});
     if (const int error = ioctl_error(answer)) return error;
     record.scsiStatus = answer->status;
+    record.driverStatus = answer->sense.empty() ? 0 : with_sense;
     record.transportStatus =
         bring_back(*answer, in, buffer(offsetof(ScsiGeneric_Block, sense)).first(record.senseSize));
     write(parameter, record);

@@ -106,12 +106,14 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     const std::string driver = declaration.get("driver", "native");
     if (driver == "native")
       native_raid_driver_.attach(*controller);
+    else if (driver == "native-pqi")
+      native_pqi_driver_.attach(*controller);
     else if (driver == "legacy")
       add_node("/dev/qnka", legacy_raid_node(*controller, traffic));
     else if (driver == "block-scsi")
       add_node("/dev/bsg/qnka", block_scsi_node(*controller, traffic));
     else
-      throw std::invalid_argument("driver is none of native, legacy and block-scsi: '" + driver + "'");
+      throw std::invalid_argument("driver is none of native, native-pqi, legacy and block-scsi: '" + driver + "'");
     adapter_ = controller.get();
     return controller;
   }
@@ -131,6 +133,8 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
+  if (const std::string other = declaration.get("on", ""); !other.empty())
+    adapter_ = dynamic_cast<Adapter*>(&find(other));
   if (!adapter_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
   adapter_->attach(*device);

@@ -67,9 +67,10 @@ class SimulatedHost : public host::Host {
   std::vector<Entry> entries_;
   Adapter* adapter_ = nullptr;  ///< on which the next drive hangs
   std::map<std::string, Control> nodes_;
-  NativeRaidDriver native_raid_driver_{traffic};
+  NativeRaidDriver native_raid_driver_{traffic, "nqnka", "nqnka.api"};
+  NativeRaidDriver native_pqi_driver_{traffic, "smartpqi", "smartpqi.api"};
   NvmeDriver nvme_driver_{traffic};
-  std::vector<Driver*> drivers_{&native_raid_driver_, &nvme_driver_};
+  std::vector<Driver*> drivers_{&native_raid_driver_, &native_pqi_driver_, &nvme_driver_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

@@ -9,10 +9,13 @@ namespace {
 
 constexpr std::uint16_t fewer_bytes = 2;
 
+Bytes block_of(unsigned long ioctl) { return bytes_of(be32(static_cast<std::uint32_t>(ioctl))); }
+
 bool is_bmic(const Bytes& block) { return block.size() >= 10 && (block[0] == 0x26 || block[0] == 0x27); }
 
 void distort(Answer& answer, std::size_t wanted) {
   static std::minstd_rand random;
+  if (answer.data.empty() && wanted != 0) answer = {};
   answer.data.resize(wanted);
   for (std::uint8_t& byte : answer.data) byte = static_cast<std::uint8_t>(random() >> 8);
 }
@@ -38,6 +41,10 @@ Match nvme(std::uint8_t opcode) {
   return [=](const Passage& passage) { return passage.block.size() == 64 && passage.block[0] == opcode; };
 }
 
+Match driver_ioctl(unsigned long request) {
+  return [block = block_of(request)](const Passage& passage) { return passage.block == block; };
+}
+
 Match any_command() {
   return [](const Passage&) { return true; };
 }
@@ -61,6 +68,16 @@ std::optional<Fault> Traffic::fault_for(const Passage& passage) {
 }
 
 std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
+  return pass(device, command, [&] { return device.execute(command); });
+}
+
+std::optional<Answer> Traffic::pass(const Device& device, unsigned long ioctl, const Bytes& reply) {
+  const Bytes block = block_of(ioctl);
+  return pass(device, {.block = block, .wanted = reply.size()}, [&] { return Answer{reply}; });
+}
+
+std::optional<Answer> Traffic::pass(const Device& device, const Command& command,
+                                    const std::function<Answer()>& execute) {
   std::unique_lock lock(mutex_);
   if (ended_) return std::nullopt;
   const Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
@@ -77,7 +94,7 @@ std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
     return std::nullopt;
   }
 
-  Answer answer = device.execute(command);
+  Answer answer = execute();
   if (fault == Fault::nonsense) distort(answer, command.wanted);
   if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
   if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;

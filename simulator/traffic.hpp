@@ -19,7 +19,7 @@ enum class Fault {
   timed_out,   ///< the driver gives the command up
   failed,      ///< the device answers with a hardware error
   cut_short,   ///< only the first four bytes of the reply come
-  nonsense,    ///< the reply is random
+  nonsense,    ///< the reply is random, also to a question that the device would refuse
   busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
 };
@@ -42,6 +42,8 @@ using Match = std::function<bool(const Passage&)>;
 Match bmic(std::uint8_t opcode);
 Match scsi(std::uint8_t opcode);
 Match nvme(std::uint8_t opcode);
+/// Matches a question that a node's driver answers itself.
+Match driver_ioctl(unsigned long request);
 Match any_command();
 
 class Traffic {
@@ -57,6 +59,9 @@ class Traffic {
   /// Brings the command to the device. No answer: it did not reach it.
   std::optional<Answer> pass(Device& device, const Command& command);
 
+  /// The same for a question to the driver of the device. For a command block it has the number of the ioctl.
+  std::optional<Answer> pass(const Device& device, unsigned long ioctl, const Bytes& reply);
+
   /// From now on no command gets through. What hangs comes back.
   void end();
   bool ended() const;
@@ -67,6 +72,7 @@ class Traffic {
     Match match;
     unsigned times;
   };
+  std::optional<Answer> pass(const Device& device, const Command& command, const std::function<Answer()>& execute);
   std::optional<Fault> fault_for(const Passage& passage);
 
   mutable std::mutex mutex_;

@@ -116,6 +116,7 @@ static_assert(sizeof(Csmi_PhyInfo) == 2052);
 struct Csmi_SspFrame {
   static constexpr std::uint8_t any_port = 0xFF, sense_present = 2;
   static constexpr std::uint32_t from_device = 1, to_device = 2, no_data = 4;
+  static constexpr std::size_t wrapped_tail = 4;  ///< unused bytes behind the data of a frame that is passed on
 
   std::uint8_t phy;
   std::uint8_t port;
@@ -130,7 +131,7 @@ struct Csmi_SspFrame {
   std::uint8_t unused[24];
   le32 dataLength;
   std::uint8_t connectionStatus;  ///< not 0: no connection to the device
-  std::uint8_t sspStatus;
+  std::uint8_t sspStatus;         ///< 2: completed; 3 and above: failed on its way, and the SCSI status means nothing
   std::uint8_t padding3[2];
   std::uint8_t dataPresent;
   std::uint8_t scsiStatus;

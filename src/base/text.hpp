@@ -4,8 +4,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <optional>
+#include <span>
+#include <string>
 #include <string_view>
 
 /// The field up to its first NUL. The view lives as long as the field.
@@ -13,6 +16,11 @@ template <class Byte, std::size_t Width>
 requires(sizeof(Byte) == 1) std::string_view field_text(const Byte (&field)[Width]) {
   const char* const text = reinterpret_cast<const char*>(field);
   return {text, strnlen(text, Width)};
+}
+
+/// The text as a command or a record carries it. They live as long as the text.
+inline std::span<const std::uint8_t> bytes_in(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
 inline constexpr std::string_view text_blanks(" \t\r\n\v\f\0", 7);
@@ -24,6 +32,14 @@ inline std::string_view trimmed_right(std::string_view text) {
 inline std::string_view trimmed(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(text_blanks), text.size()));
   return trimmed_right(text);
+}
+
+/// Only ASCII letters have two cases.
+inline std::string upper_case(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper)
+    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+  return upper;
 }
 
 /// The number that the text consists of; none when there is anything else in it, or when it doesn't fit.

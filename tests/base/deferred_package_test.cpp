@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/payload_fields.hpp"
+#include "base/text.hpp"
 
 namespace {
 
@@ -49,10 +50,8 @@ TEST(DeferredPackage, IsRightToTheByte) {
   write_buffer.dwDataLength = 8;
   const std::vector<DDFF::Instruction> program = {write_buffer, DDFF::sleep_instruction(2000),
                                                   DDFF::bus_device_reset_instruction()};
-  const std::string_view data = "firmware";
   std::string hex;
-  for (const std::uint8_t byte :
-       DDFF::package(status, request, program, {reinterpret_cast<const std::uint8_t*>(data.data()), data.size()})) {
+  for (const std::uint8_t byte : DDFF::package(status, request, program, bytes_in("firmware"))) {
     char digits[3];
     std::snprintf(digits, sizeof digits, "%02x", byte);
     hex += digits;

@@ -59,6 +59,7 @@ TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
       {"controller firmware=123456789012345678901234567890123", "the version '12"},
       {"controller model=\"A", "a quotation mark is not closed"},
       {"sas-drive", "'sas-drive' needs a controller above it"},
+      {"sas-drive on=expander", "the host has no device 'expander'"},
   };
   for (const auto& [line, reason] : lines) {
     write("# one\n" + line + "\n");
@@ -72,7 +73,7 @@ TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
 }
 
 TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
-  const Machine machine{"controller", "sas-drive", "sata-drive model=XY100", "enclosure-processor"};
+  const Machine machine{"controller serial=C7", "sas-drive", "sata-drive model=XY100", "enclosure-processor"};
 
   const std::array<std::uint8_t, 12> report = {0xC3, 0x02, 0, 0, 0, 0, 0, 0, 0, 80, 0, 0};
   const Reply<be32> luns(controller::receive(report, 80).data);
@@ -96,6 +97,9 @@ TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
     EXPECT_EQ(std::string(answer.data.begin() + 16, answer.data.begin() + 32).substr(0, models[number].size()),
               models[number]);
   }
+
+  const std::array<std::uint8_t, 6> serial_page = {0x12, 1, 0x80, 0, 96, 0};
+  EXPECT_EQ(controller::receive(serial_page, 6).data, (simulator::Bytes{0x0C, 0x80, 0, 2, 'C', '7'}));
 
   const std::array<std::uint8_t, 16> identify = {0x85, 0x09, 0x2E, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0xEC, 0};
   const auto ata = controller::receive(identify, 512, lun(1));

@@ -12,10 +12,10 @@ std::string Hardware::getAttribute(const std::string& id, const std::string& nam
   return attribute == device->second.attributes.end() ? std::string() : attribute->second;
 }
 
-hal::StorageApiInterface::Identities Hardware::getAttachedDevices(const std::string& id, const std::string& type) {
+hal::StorageApiInterface::Identities Hardware::getAttachedDevices(const std::string& id) {
   Identities attached;
   for (const auto& [child, device] : devices)
-    if (device.parent == id && (type.empty() || device.attributes.at(AttrType) == type)) attached.insert(child);
+    if (device.parent == id) attached.insert(child);
   return attached;
 }
 

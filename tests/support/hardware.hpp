@@ -34,7 +34,8 @@ class Hardware : public hal::StorageApiInterface {
   std::map<std::string, Device> devices;
   /// What a command brings back, by its name, the device and its numbers. One that isn't here fails.
   std::map<std::string, Bytes> answers;
-  /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one.
+  /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one, and "last
+  /// SCSI_WriteBuffer" for the last command of an image.
   std::set<std::string> failing;
   std::vector<std::string> calls;
   std::vector<Sent> sent;
@@ -49,7 +50,7 @@ class Hardware : public hal::StorageApiInterface {
   void reenumerate() override { call("reenumerate", ""); }
   bool exists(const std::string& id) override { return devices.contains(id); }
   std::string getAttribute(const std::string& id, const std::string& name) override;
-  Identities getAttachedDevices(const std::string& id, const std::string& type) override;
+  Identities getAttachedDevices(const std::string& id) override;
   Identities getAssociatedDevices(const std::string& id) override {
     return exists(id) ? devices.at(id).associates : Identities();
   }
@@ -65,9 +66,11 @@ class Hardware : public hal::StorageApiInterface {
   std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t) override {
     return answer("SCSI_ReadBuffer", id, {mode});
   }
-  bool SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                        HeartbeatInterface&) override {
-    return send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
+  hal::ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                                  HeartbeatInterface&) override {
+    const bool taken = send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
+    const bool last_fails = failing.contains("last SCSI_WriteBuffer");
+    return {taken && !last_fails, taken && last_fails};
   }
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override { return answer("ATA_IdentifyDevice", id); }
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t) override {

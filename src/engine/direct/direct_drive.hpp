@@ -25,6 +25,8 @@ struct DirectDrive {
   /// The drive and its controller in the discovery file. The first two letters tell the kind of drive.
   virtual std::string getXmlDeviceID() const = 0;
   virtual std::string getXmlCtrlID() const = 0;
+  /// Where firmware for the drive is sent. It tells apart drives that look the same in the file.
+  virtual std::string address() const = 0;
   /// When new firmware runs: "immediate" or "deferred".
   virtual const char* update_type() const = 0;
 
@@ -65,6 +67,7 @@ struct DunmarDrive : DirectDrive {
   std::string title() const override;
   std::string getXmlDeviceID() const override { return getXmlCtrlID() + ",PD:" + getid(); }
   std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }
+  std::string address() const override { return std::to_string(controller.id) + ":" + std::to_string(device_id); }
   const char* update_type() const override { return "immediate"; }
 };
 
@@ -92,5 +95,6 @@ struct PelloxDrive : DirectDrive {
   std::string title() const override { return "Drive:" + serial_number + " in Slot " + slot; }
   std::string getXmlDeviceID() const override { return std::string(kind) + ":" + serial_number; }
   std::string getXmlCtrlID() const override { return "NVME Adaptor:" + serial_number; }
+  std::string address() const override { return id; }
   const char* update_type() const override { return "deferred"; }
 };

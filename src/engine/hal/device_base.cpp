@@ -158,17 +158,24 @@ void DeviceBase::print(std::string& out, const std::string& indent) const {
 }
 
 void DeviceBase::refresh() {
-  refresh_devices();
+  Devices refreshed;
+  refresh_devices(refreshed);
   if (interface_) interface_->reenumerate(id_);
 }
 
-void DeviceBase::refresh_devices() {
+void DeviceBase::refresh_devices(Devices& refreshed) const {
+  const auto refresh_once = [&](DeviceBase* device) {
+    if (device->interface_ && refreshed.insert(device).second) device->interface_->refresh(device->id_);
+  };
   for (DeviceBase* child : children_) {
-    child->refresh_devices();
-    if (child->interface_) child->interface_->refresh(child->id_);
+    child->refresh_devices(refreshed);
+    refresh_once(child);
   }
-  for (DeviceBase* associate : associates_)
-    if (associate->interface_) associate->interface_->refresh(associate->id_);
+  for (DeviceBase* associate : associates_) {
+    // An array can be well while one of its logical drives is being rebuilt.
+    for (DeviceBase* child : associate->children_) refresh_once(child);
+    refresh_once(associate);
+  }
 }
 
 DeviceBase& DeviceBase::adopt(std::unique_ptr<DeviceBase> node) { return *nodes_.emplace_back(std::move(node)); }

@@ -93,7 +93,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   /// The inventory of the whole tree, each level indented by one tab more.
   std::string printTree() const;
 
-  /// Has the hardware looked at again: this device, those below it and those beside them.
+  /// Has the hardware looked at again: this device, those below it, and the associates of all with what is directly
+  /// below them.
   void refresh();
 
   /// Gives a root a node that lives as long as the root, or until it is taken back. A thread that may outlast a run
@@ -105,7 +106,7 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
  private:
   void link(Devices& devices, DeviceBase& other, const char* relation);
   void unlink();
-  void refresh_devices();
+  void refresh_devices(Devices& refreshed) const;
   void print(std::string& out, const std::string& indent) const;
 
   std::string read(const DeviceKind::Source& source) const;

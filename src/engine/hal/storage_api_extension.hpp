@@ -34,9 +34,7 @@ class StorageApiExtension : public StorageApiInterface {
 
   // All else goes to the hardware as it is.
   bool exists(const std::string& id) override { return hardware_->exists(id); }
-  Identities getAttachedDevices(const std::string& id, const std::string& type) override {
-    return hardware_->getAttachedDevices(id, type);
-  }
+  Identities getAttachedDevices(const std::string& id) override { return hardware_->getAttachedDevices(id); }
   Identities getAssociatedDevices(const std::string& id) override { return hardware_->getAssociatedDevices(id); }
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return hardware_->SCSI_Inquiry(id); }
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) override {
@@ -51,8 +49,8 @@ class StorageApiExtension : public StorageApiInterface {
   std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) override {
     return hardware_->SCSI_ReadBuffer(id, mode, size);
   }
-  bool SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                        HeartbeatInterface& heartbeat) override {
+  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                             HeartbeatInterface& heartbeat) override {
     return hardware_->SCSI_WriteBuffer(id, image, mode, modeSpecific, activate, heartbeat);
   }
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override { return hardware_->ATA_IdentifyDevice(id); }

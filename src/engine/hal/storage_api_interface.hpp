@@ -56,6 +56,16 @@ struct _WriteBufferModes {
   bool has(std::uint8_t wanted) const { return (flags & wanted) == wanted; }
 };
 
+/// Whether a device took an image.
+struct ImageSent {
+  bool all = false;
+  /// It took everything but the last command, by which the new firmware is to run at once. A drive that changes over
+  /// may not answer that one: only the version that it runs afterwards tells.
+  bool all_but_last = false;
+
+  operator bool() const { return all; }
+};
+
 /// Devices are named by their identities. A command that failed returns false or no data, and the implementation logs
 /// why. Attributes that a device lacks read as the empty text.
 class StorageApiInterface : public AttributeSymbols {
@@ -72,10 +82,12 @@ class StorageApiInterface : public AttributeSymbols {
   virtual ~StorageApiInterface() = default;
 
   /// Every request holds this lock; a caller holds it over several to make them one. It can be taken again by the same
-  /// thread. Throws when it can't be had within lock_limit: then a driver hangs, and nothing else will get through.
+  /// thread. Throws when it can't be had within lock_limit: then a driver hangs, and until it returns everybody else
+  /// is refused at once.
   virtual void lock();
   virtual void unlock();
-  std::chrono::milliseconds lock_limit = std::chrono::minutes(5);
+  /// Shorter than a flash may be silent, so that it ends as failed before it is given up.
+  std::chrono::milliseconds lock_limit = std::chrono::seconds(20);
 
   const std::map<std::string, std::string>& getAttributeSymbols() const { return by_symbol; }
 
@@ -88,8 +100,8 @@ class StorageApiInterface : public AttributeSymbols {
 
   virtual bool exists(const std::string& id) = 0;
   virtual std::string getAttribute(const std::string& id, const std::string& name) = 0;
-  /// The devices directly below one, of one type or of any.
-  virtual Identities getAttachedDevices(const std::string& id, const std::string& type = "") = 0;
+  /// The devices directly below one.
+  virtual Identities getAttachedDevices(const std::string& id) = 0;
   virtual Identities getAssociatedDevices(const std::string& id) = 0;
 
   virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes
@@ -98,8 +110,8 @@ class StorageApiInterface : public AttributeSymbols {
   virtual std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) = 0;
   virtual std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) = 0;
   /// Sends an image in segments. `activate` makes a deferred mode (0Dh, 0Eh) take effect at once.
-  virtual bool SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                                HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                                     HeartbeatInterface& heartbeat = unwatched) = 0;
   /// Sends up to 4096 bytes to the drive's echo buffer and back. `size` becomes what was used: whole blocks of 512.
   bool SCSI_EchoTest(const std::string& id, std::size_t& size);
 

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/runtime/log_streams.hpp"
+#include "engine/runtime/signals.hpp"
 
 class ComponentLogger {
  public:
@@ -50,6 +51,8 @@ class ComponentLogger {
   std::string generateReport() const;
 
  private:
+  /// Whoever reads the console may go away in the middle of a flash.
+  const CommonSignalHandler closed_console_{SIGPIPE, SIG_IGN};
   FileLogStream summary_{defaultLogDirectory};
   FileLogStream engineering_{defaultLogDirectory};
   OutputLogStream stdout_;

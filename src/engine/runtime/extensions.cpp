@@ -8,15 +8,6 @@
 
 namespace {
 
-char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
-
-std::string each(std::string_view text, char (*change)(char)) {
-  std::string changed(text);
-  std::ranges::transform(changed, changed.begin(), change);
-  return changed;
-}
-
 /// Inserted text is not searched again.
 std::string replaced(std::string text, std::string searched, std::string_view from, std::string_view to) {
   if (from.empty()) return text;
@@ -48,16 +39,11 @@ std::string String::replaceAll(std::string text, std::string_view from, std::str
 }
 
 std::string String::replaceAlli(std::string text, std::string_view from, std::string_view to) {
-  std::string searched = toLower(text);
-  return replaced(std::move(text), std::move(searched), toLower(from), to);
+  std::string searched = toUpper(text);
+  return replaced(std::move(text), std::move(searched), toUpper(from), to);
 }
 
-std::string String::toUpper(std::string_view text) { return each(text, upper); }
-std::string String::toLower(std::string_view text) { return each(text, lower); }
-
-bool String::containsi(std::string_view text, std::string_view part) {
-  return toUpper(text).find(toUpper(part)) != std::string::npos;
-}
+std::string String::toUpper(std::string_view text) { return upper_case(text); }
 
 bool String::startsWithi(std::string_view text, std::string_view prefix) {
   return toUpper(text).starts_with(toUpper(prefix));
@@ -67,15 +53,7 @@ bool String::endsWithi(std::string_view text, std::string_view suffix) {
   return toUpper(text).ends_with(toUpper(suffix));
 }
 
-std::string String::eraseAll(std::string text, char unwanted) {
-  std::erase(text, unwanted);
-  return text;
-}
-
-std::string String::rtrim(std::string_view text) {
-  return std::string(text.substr(0, text.find_last_not_of(" \t\n\v\f\r") + 1));
-}
-
+std::string String::rtrim(std::string_view text) { return std::string(trimmed_right(text)); }
 std::string String::trim(std::string_view text) { return std::string(trimmed(text)); }
 
 std::string String::times(std::string_view text, std::size_t count) {

@@ -24,14 +24,11 @@ std::string replaceAll(std::string text, std::string_view from, std::string_view
 std::string replaceAlli(std::string text, std::string_view from, std::string_view to);
 
 std::string toUpper(std::string_view text);
-std::string toLower(std::string_view text);
 
 /// The tests that end in i don't look at the case.
-bool containsi(std::string_view text, std::string_view part);
 bool startsWithi(std::string_view text, std::string_view prefix);
 bool endsWithi(std::string_view text, std::string_view suffix);
 
-std::string eraseAll(std::string text, char unwanted);
 std::string rtrim(std::string_view text);
 std::string trim(std::string_view text);
 std::string times(std::string_view text, std::size_t count);
@@ -112,13 +109,6 @@ std::set<T, Order> difference(const std::set<T, Order>& all, const std::set<T, O
   std::set<T, Order> left;
   std::ranges::set_difference(all, without, std::inserter(left, left.end()), Order());
   return left;
-}
-
-template <class T, class Order>
-std::set<T, Order> intersection(const std::set<T, Order>& one, const std::set<T, Order>& other) {
-  std::set<T, Order> both;
-  std::ranges::set_intersection(one, other, std::inserter(both, both.end()), Order());
-  return both;
 }
 
 }  // namespace Set

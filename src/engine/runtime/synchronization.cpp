@@ -8,7 +8,9 @@ void CommonRecursiveMutex::lock() {
 
 bool CommonRecursiveMutex::try_lock_for(std::chrono::milliseconds limit) {
   std::unique_lock guard(guard_);
-  if (!released_.wait_for(guard, limit, [this] { return free_for_caller(); })) return false;
+  if (given_up_) limit = limit.zero();
+  given_up_ = !released_.wait_for(guard, limit, [this] { return free_for_caller(); });
+  if (given_up_) return false;
   take();
   return true;
 }

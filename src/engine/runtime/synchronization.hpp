@@ -19,7 +19,7 @@ using CommonLock = std::lock_guard<Lockable>;
 class CommonRecursiveMutex {
  public:
   void lock();
-  /// False: another thread held it all the time.
+  /// False: another thread held it all the time. Until that one gives it back, nobody else is kept waiting here.
   bool try_lock_for(std::chrono::milliseconds limit);
   void unlock();
 
@@ -31,4 +31,5 @@ class CommonRecursiveMutex {
   std::condition_variable released_;
   std::thread::id owner_;
   std::size_t depth_ = 0;
+  bool given_up_ = false;  ///< somebody waited in vain for the present owner
 };

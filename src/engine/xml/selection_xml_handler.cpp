@@ -37,13 +37,13 @@ hal::FlashDevices SelectionXmlHandler::filter(const hal::FlashDevices& candidate
   hal::FlashDevices selected;
   for_each_selected(tree_device, [&](const XmlHandlerElement& entry, const std::string& id) {
     const auto is_named = [&](const hal::FlashDeviceBase* device) { return Xml::legible(device->getID()) == id; };
-    // Identities that differ in control characters only look the same in a file: better no device than the wrong one.
-    if (std::ranges::count_if(candidates, is_named) != 1) return false;
-    hal::FlashDeviceBase* device = *std::ranges::find_if(candidates, is_named);
-    device->setFlashType(entry.getAttributeValue(takes_effect) == "immediate" ? FlashType::ndu : FlashType::deferred,
-                         false);
-    selected.insert(device);
-    return true;
+    hal::FlashDevices named;  // identities that differ in control characters only look the same in a file
+    std::ranges::copy_if(candidates, std::inserter(named, named.end()), is_named);
+    if (named.size() != 1) return named.size();
+    const bool immediate = entry.getAttributeValue(takes_effect) == "immediate";
+    (*named.begin())->setFlashType(immediate ? FlashType::ndu : FlashType::deferred, false);
+    selected.merge(named);
+    return std::size_t{1};
   });
   return selected;
 }
@@ -52,7 +52,9 @@ void SelectionXmlHandler::for_each_selected(std::string_view kind, const Select&
   for (const XmlHandlerElement& entry : root_.getElement("devices").getElements()) {
     const std::string& id = entry["id"];
     if (kind_of(id) != kind || entry.getAttributeValue(action) == "skip") continue;
-    if (!select(entry, id)) throw MissingSelectionDeviceException() << "Could not find device " << id;
+    if (const std::size_t named = select(entry, id); named != 1)
+      throw MissingSelectionDeviceException()
+          << (named == 0 ? "Could not find device " : "More than one device looks like ") << id;
   }
 }
 

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <functional>
 #include <iterator>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,19 +41,23 @@ class SelectionXmlHandler : public Xml::XmlHandlerBase {
   std::vector<Drive> filter(const std::vector<Drive>& candidates) const {
     std::vector<Drive> selected;
     for_each_selected(Drive::kind, [&](const Xml::XmlHandlerElement&, const std::string& id) {
-      const auto before = selected.size();
-      std::ranges::copy_if(candidates, std::back_inserter(selected),
-                           [&](const Drive& drive) { return Xml::legible(drive.getXmlDeviceID()) == id; });
-      return selected.size() > before;
+      const auto is_named = [&](const Drive& drive) { return Xml::legible(drive.getXmlDeviceID()) == id; };
+      std::set<std::string> named;  // one drive can be a candidate more than once
+      for (const Drive& drive : candidates)
+        if (is_named(drive)) named.insert(drive.address());
+      if (named.size() == 1 && std::ranges::none_of(selected, is_named))
+        std::ranges::copy_if(candidates, std::back_inserter(selected), is_named);
+      return named.size();
     });
     return selected;
   }
 
  private:
-  using Select = std::function<bool(const Xml::XmlHandlerElement& entry, const std::string& id)>;
+  /// Returns how many devices have the identity.
+  using Select = std::function<std::size_t(const Xml::XmlHandlerElement& entry, const std::string& id)>;
 
   void check() const override;
-  /// Calls `select` for the entries to flash of one kind. It returns false when it doesn't know the device.
+  /// Calls `select` for the entries to flash of one kind, and throws when it finds no device or more than one.
   void for_each_selected(std::string_view kind, const Select& select) const;
 };
 

@@ -15,6 +15,10 @@ namespace {
 
 using Xml::XmlHandlerElement;
 
+/// Far more than any of the engine's files needs. Deeper elements would exhaust the stack, and a document's own type
+/// definition can turn a few lines into gigabytes.
+constexpr std::size_t deepest = 100, largest = 16 << 20;
+
 /// One byte for each UTF-16 unit: its lower one.
 std::string narrowed(std::string_view utf8) {
   std::string text;
@@ -50,9 +54,10 @@ class XmlHandlerParser {
   }
 
   void parse(const std::string& text) {
+    if (text.size() > largest) throw Xml::XmlHandlerBase::FailedParseException() << too_large;
     if (XML_Parse(parser_.get(), text.data(), static_cast<int>(text.size()), XML_TRUE) == XML_STATUS_OK) return;
     const XML_Error error = XML_GetErrorCode(parser_.get());
-    const char* const name = XML_ErrorString(error);
+    const char* const name = refusal_ ? refusal_ : XML_ErrorString(error);
     const auto line = XML_GetCurrentLineNumber(parser_.get());
     const auto column = XML_GetCurrentColumnNumber(parser_.get());
     throw Xml::XmlHandlerBase::FailedParseException()
@@ -62,29 +67,48 @@ class XmlHandlerParser {
   }
 
  private:
-  static void start(void* self, const char* name, const char** attributes) {
-    auto& [root, parser, open, text] = *static_cast<XmlHandlerParser*>(self);
-    XmlHandlerElement& element = open.empty() ? root : open.back()->addElement();
-    element.setName(narrowed(name));
-    for (; *attributes; attributes += 2) element.addAttribute(narrowed(attributes[0]), narrowed(attributes[1]));
-    open.push_back(&element);
-    text.clear();
+  static constexpr const char* too_large = "document too large";
+
+  static void start(void* parser, const char* name, const char** attributes) {
+    auto& self = *static_cast<XmlHandlerParser*>(parser);
+    XmlHandlerElement& element = self.open_.empty() ? self.root_ : self.open_.back()->addElement();
+    element.setName(self.kept(name));
+    for (; *attributes; attributes += 2) element.addAttribute(self.kept(attributes[0]), self.kept(attributes[1]));
+    self.open_.push_back(&element);
+    self.text_.clear();
+    if (self.open_.size() > deepest) self.refuse("elements nested too deep");
   }
 
-  static void end(void* self, const char*) {
-    auto& [root, parser, open, text] = *static_cast<XmlHandlerParser*>(self);
-    if (open.back()->getElements().empty()) open.back()->setValue(text);  // what stands between children is no text
-    open.pop_back();
+  static void end(void* parser, const char*) {
+    auto& self = *static_cast<XmlHandlerParser*>(parser);
+    // What stands between children is no text.
+    if (self.open_.back()->getElements().empty()) self.open_.back()->setValue(self.text_);
+    self.open_.pop_back();
   }
 
-  static void characters(void* self, const char* text, int length) {
-    static_cast<XmlHandlerParser*>(self)->text_ += narrowed({text, static_cast<std::size_t>(length)});
+  static void characters(void* parser, const char* text, int length) {
+    auto& self = *static_cast<XmlHandlerParser*>(parser);
+    self.text_ += self.kept({text, static_cast<std::size_t>(length)});
+  }
+
+  std::string kept(std::string_view utf8) {
+    std::string text = narrowed(utf8);
+    size_ += sizeof text + text.size();
+    if (size_ > largest) refuse(too_large);
+    return text;
+  }
+
+  void refuse(const char* reason) {
+    refusal_ = reason;
+    XML_StopParser(parser_.get(), XML_FALSE);
   }
 
   XmlHandlerElement& root_;
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser_{XML_ParserCreate(nullptr), XML_ParserFree};
   std::vector<XmlHandlerElement*> open_;
   std::string text_;  ///< since the last start of an element
+  std::size_t size_ = 0;
+  const char* refusal_ = nullptr;
 };
 
 }  // namespace
@@ -99,10 +123,13 @@ void XmlHandlerBase::parse(const std::string& text) {
   check();
 }
 
-void XmlHandlerBase::parseFile(const std::string& path) {
+void XmlHandlerBase::parseFile(const std::string& path) try {
   const auto text = FileManager::FileHandler(path, FileManager::FileHandler::Mode::read).read();
   if (!text) throw InvalidXmlFileException() << "Failed to open XML file";
   parse(*text);
+} catch (RuntimeExceptionBase& error) {
+  error << "\nFile: " << path;
+  throw;
 }
 
 }  // namespace Xml

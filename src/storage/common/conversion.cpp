@@ -37,12 +37,3 @@ std::string hexToVersion(std::span<const std::uint8_t> field) {
 }
 
 }  // namespace Conversion
-
-namespace Common {
-
-std::string UpperCase(std::string text) {
-  std::ranges::transform(text, text.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
-  return text;
-}
-
-}  // namespace Common

@@ -53,9 +53,3 @@ std::string hexToVersion(std::span<const std::uint8_t> field);
 constexpr unsigned clampPercentage(unsigned percentage) { return (percentage + 2) / 5 * 5; }
 
 }  // namespace Conversion
-
-namespace Common {
-
-std::string UpperCase(std::string text);
-
-}  // namespace Common

@@ -122,15 +122,14 @@ std::vector<std::uint8_t> with_data(std::vector<std::uint8_t> record, const SCSI
 
 int take_answer(const Csmi_SspFrame& frame, host::ConstBytes data, SCSIRequest& request) {
   DebugLogger::Log(DebugLogger::csmi, "BSSPStatus = 0x%02X", frame.sspStatus);
-  if (frame.connectionStatus != 0) return EIO;
+  constexpr std::uint8_t first_failure = 3;
+  if (frame.connectionStatus != 0 || frame.sspStatus >= first_failure) return EIO;
   if (request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut)
     std::copy_n(data.begin(), std::min(data.size(), request.data.size()), request.data.begin());
   request.scsiStatus = frame.scsiStatus;
-  if (frame.dataPresent == Csmi_SspFrame::sense_present) {
-    request.senseLength = static_cast<std::uint32_t>(
-        std::min({request.sense.size(), sizeof frame.response, std::size_t{frame.responseLength}}));
-    std::copy_n(frame.response, request.senseLength, request.sense.begin());
-  }
+  const std::size_t came = frame.dataPresent == Csmi_SspFrame::sense_present ? frame.responseLength.value() : 0;
+  request.senseLength = static_cast<std::uint32_t>(std::min({request.sense.size(), sizeof frame.response, came}));
+  std::copy_n(frame.response, request.senseLength, request.sense.begin());
   return 0;
 }
 

@@ -35,7 +35,7 @@ Csmi_SspFrame ssp_frame(const Interface::SysMod::Command::SCSIRequest& request);
 /// The record with room for the data behind it, or with the data that goes to the device.
 std::vector<std::uint8_t> with_data(std::vector<std::uint8_t> record,
                                     const Interface::SysMod::Command::SCSIRequest& request);
-/// Takes the device's answer out of the frame. Returns 0, or EIO when there was no connection.
+/// Takes the device's answer out of the frame. Returns 0, or EIO when there is none.
 int take_answer(const Csmi_SspFrame& frame, host::ConstBytes data, Interface::SysMod::Command::SCSIRequest& request);
 Csmi_SmpFrame smp_frame(const Interface::SysMod::Command::SMPRequest& request);
 int take_answer(const Csmi_SmpFrame& frame, Interface::SysMod::Command::SMPRequest& request);

@@ -64,6 +64,7 @@ int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lu
   Command command{.frame = ssp_frame(request)};
   command.frame.lun = lun;
   std::vector<std::uint8_t> wrapped = with_data(bytes_of(command), request);
+  wrapped.resize(wrapped.size() + Csmi_SspFrame::wrapped_tail);
   SCSIRequest carrier = request;  // with its sense buffer, for when the controller itself refuses
   const int error = pass_on(node, target.protocol, CsmiIoctl::ssp_pass_through, wrapped, carrier);
   static_cast<Interface::SysMod::Command::Outcome&>(request) = carrier;

@@ -72,7 +72,7 @@ bool SendSCSICommand(const std::string& handle, SCSIRequest& request) {
 bool SendBMICCommand(const std::string& handle, BMICRequest& request) {
   constexpr std::size_t longest = 0xFFFF;
   request.clear();
-  if (request.data.size() > longest || request.blockCount > longest) {
+  if ((request.blockCount ? request.blockCount : request.data.size()) > longest) {
     request.lowLevelStatus = EMSGSIZE;
     return false;
   }

@@ -86,8 +86,8 @@ struct Shared : Hardware {
     add("a", CtrlAttrNameType);
     add("b", CtrlAttrNameType);
   }
-  Identities getAttachedDevices(const std::string& id, const std::string& type) override {
-    return Hardware::getAttachedDevices(id == "b" ? "a" : id, type);
+  Identities getAttachedDevices(const std::string& id) override {
+    return Hardware::getAttachedDevices(id == "b" ? "a" : id);
   }
 };
 
@@ -122,12 +122,17 @@ TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
 
 TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
   Hardware hardware;
-  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware);
+  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware),
+      drive("drive", &hardware);
   ctrl.addChild(array).addChild(lun);
   array.addAssociate(port);
+  ctrl.addChild(drive).addAssociate(array);
   ctrl.refresh();
-  EXPECT_EQ(hardware.calls,
-            (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "reenumerate ctrl"}));
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "refresh drive",
+                                                      "reenumerate ctrl"}));
+  hardware.calls.clear();
+  drive.refresh();
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh array", "reenumerate drive"}));
 }
 
 }  // namespace

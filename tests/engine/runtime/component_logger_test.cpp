@@ -1,9 +1,11 @@
 #include "engine/runtime/component_logger.hpp"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <sstream>
 
 #include "tests/support/machine.hpp"
@@ -87,6 +89,18 @@ TEST(ComponentLogger, WritesToTheOutputsOfTheMask) {
   EXPECT_EQ(logger.verboseLog().readBuffer(), "26");
   EXPECT_EQ(output.str(), "56");
   EXPECT_EQ(errors.str(), "9");
+}
+
+TEST(ComponentLogger, OutlivesItsConsole) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  auto console = std::make_unique<std::ofstream>("/dev/fd/" + std::to_string(ends[1]));
+  close(ends[0]);
+  close(ends[1]);
+  ComponentLogger logger(*console);
+  logger.printf(ComponentLogger::summary | ComponentLogger::terminal, "flashing");
+  EXPECT_EQ(logger.summaryLog().readBuffer(), "flashing");
+  console.reset();  // it tries again to write what it holds
 }
 
 TEST(ComponentLogger, ReportsWhatBecameOfTheFlashes) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.hpp"
+
 using namespace Extensions;
 
 namespace {
@@ -26,7 +28,7 @@ TEST(Extensions, ReadsTheNumberATextBeginsWith) {
 
 TEST(Extensions, PrintsBytesAsATable) {
   const std::string_view text = "ABCDEFGHIJKLMNOP\x01QRS";
-  EXPECT_EQ(Data::printTable({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}),
+  EXPECT_EQ(Data::printTable(bytes_in(text)),
             "0F 0E 0D 0C OB 0A 09 08 07 06 05 04 03 02 01 00 |    | 0123456789ABCDEF\n"
             "-- -- -- -- -- -- -- -- -- -- -- -- -- -- -- -- | -- | ----------------\n"
             "50 4F 4E 4D 4C 4B 4A 49 48 47 46 45 44 43 42 41 | 00 | ABCDEFGHIJKLMNOP\n"

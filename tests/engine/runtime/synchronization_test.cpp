@@ -27,4 +27,15 @@ TEST(RecursiveMutex, IsFreeOnceItsOwnerGaveItBackAsOftenAsItTookIt) {
   EXPECT_TRUE(taken_by_another());
 }
 
+TEST(RecursiveMutex, KeepsOnlyTheFirstWaitingForAnOwnerThatHangs) {
+  CommonRecursiveMutex mutex;
+  mutex.lock();
+  std::async(std::launch::async, [&] {
+    EXPECT_FALSE(mutex.try_lock_for(std::chrono::milliseconds(5)));
+    EXPECT_FALSE(mutex.try_lock_for(std::chrono::hours(1)));
+  }).get();
+  mutex.unlock();
+  EXPECT_TRUE(mutex.try_lock_for(std::chrono::hours(1)));
+}
+
 }  // namespace

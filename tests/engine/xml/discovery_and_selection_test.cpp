@@ -272,6 +272,11 @@ TEST_F(DiscoveryAndSelection, SelectsOnlyWhatTheFileNames) {
   select(entry("PD:?", "skip"));
   selection.parse(replaceAll(selection.toStr(), "skip", "upgrade"));
   EXPECT_THROW(selection.filter(alike), Missing) << "one of two that look the same in the file";
+
+  select(entry("NC:", "upgrade") + entry("NC:", "upgrade"));
+  const PelloxDrive first("PD ID: 1"), second("PD ID: 2");
+  EXPECT_EQ(selection.filter(std::vector{first, first}).size(), 2u);
+  EXPECT_THROW(selection.filter(std::vector{first, second}), Missing) << "two without a serial number";
 }
 
 TEST(SelectionXmlHandler, SaysWhatAFileLacks) {

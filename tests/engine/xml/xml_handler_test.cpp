@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "engine/runtime/extensions.hpp"
 #include "engine/xml/xml_handler_base.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -58,11 +59,40 @@ TEST(XmlHandler, ShowsWhereATextIsNoXml) {
   EXPECT_THROW(document.parse(""), Document::FailedParseException);
 }
 
+TEST(XmlHandler, RefusesWhatWouldExhaustTheProcess) {
+  using Extensions::String::times;
+  const auto nested = [](std::size_t depth) { return times("<a>", depth) + times("</a>", depth); };
+  EXPECT_FALSE(Document(nested(100)).getNode(times("a/", 99)).isNull());
+  const std::pair<std::string, std::string> cases[] = {
+      {nested(50'000), "elements nested too deep"},
+      {"<!DOCTYPE a [<!ATTLIST b c CDATA '" + times("x", 1 << 20) + "'>]><a>" + times("<b/>", 10'000) + "</a>",
+       "document too large"},
+      {"<!DOCTYPE a [<!ENTITY b '" + times("<b/>", 1000) + "'>]><a>" + times("&b;", 1000) + "</a>",
+       "document too large"},
+      {"<a/>" + times(" ", 1 << 25), "document too large"},
+  };
+  for (const auto& [text, problem] : cases) {
+    try {
+      Document{text};
+      ADD_FAILURE() << problem;
+    } catch (const Document::FailedParseException& error) {
+      EXPECT_NE(std::string(error.what()).find(problem), std::string::npos) << std::string(error.what(), 100);
+    }
+  }
+}
+
 TEST(XmlHandler, ReadsFiles) {
   const TemporaryFolder folder;
   Document document;
-  EXPECT_THROW(document.parseFile(folder / "missing.xml"), Document::InvalidXmlFileException);
   EXPECT_THROW(document.parseFile(folder.path()), Document::InvalidXmlFileException);
+  try {
+    document.parseFile(folder / "missing.xml");
+    FAIL();
+  } catch (const Document::InvalidXmlFileException& error) {
+    EXPECT_EQ(error.getMessage(),
+              "Path to XML file is invalid or file could not be read\n\tFailed to open XML file\nFile: " +
+                  (folder / "missing.xml"));
+  }
 }
 
 }  // namespace

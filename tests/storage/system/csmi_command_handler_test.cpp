@@ -12,7 +12,8 @@ using Core::SysMod::CSMICommandHandler;
 using Core::SysMod::OpenDeviceNode;
 
 TEST(CsmiCommandHandler, AsksAnAdapterForItselfAndItsPhys) {
-  const Machine machine{"host-bus-adapter serial=HBA7", "sas-drive", "expander", "sata-drive"};
+  const Machine machine{"host-bus-adapter serial=HBA7", "sas-drive", "expander", "sata-drive",
+                        "expander on=host-bus-adapter"};
   OpenDeviceNode node = OpenDeviceNode::at("/dev/mpt2ctl:0");
   const auto configuration = CSMICommandHandler::SendHBAControllerConfigCommand(node);
   ASSERT_TRUE(configuration);
@@ -24,7 +25,7 @@ TEST(CsmiCommandHandler, AsksAnAdapterForItselfAndItsPhys) {
   Csmi_Record<Csmi_PhyInfo> phys{};
   ASSERT_EQ(CSMICommandHandler::SendCSMICommand(node, CsmiIoctl::phy_info, driver_record(phys).bytes), 0);
   const std::uint8_t end_device = 0x10, expander = 0x20, nothing = 0;
-  for (const auto& [phy, type] : {std::pair(0, end_device), {1, expander}, {2, nothing}})
+  for (const auto& [phy, type] : {std::pair(0, end_device), {1, expander}, {2, expander}, {3, nothing}})
     EXPECT_EQ(phys.body.phys[phy].attachedType, type) << phy;
 
   // DISCOVER for the expander's first phy, and for one that it doesn't have.

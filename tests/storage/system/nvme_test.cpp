@@ -22,7 +22,7 @@ TEST(Nvme, IdentifiesControllersAndNamespaces) {
   EXPECT_GT(record_at<le64>(data), 0u);
   EXPECT_EQ(Nvme_Identify(*adapter, 2, data), 0x002) << "the drive has one namespace";
 
-  for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
+  for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed, Fault::busy}) {
     machine->traffic.disturb(fault, simulator::nvme(0x06));
     EXPECT_NE(Nvme_Identify(*adapter, -1, data), 0);
   }

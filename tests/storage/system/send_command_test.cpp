@@ -7,46 +7,14 @@
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
 #include "simulator/scsi_device.hpp"
-#include "tests/support/device_handle.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/roads.hpp"
 
 namespace {
 
 using namespace Interface::SysMod::Command;
-using Core::SysMod::Protocol;
 using simulator::any_command;
 using simulator::Fault;
-
-constexpr std::string_view controller_address = "CISS:0000000000000000";
-constexpr std::string_view first_drive = "CISS:0000000000000001", second_drive = "CISS:0000000000000101";
-
-/// A way to a device: what the host has, and what discovery says of the device.
-struct Road {
-  std::string adapter;
-  Protocol protocol;
-  std::string node;
-  std::string missing_node;
-  std::string sas_drive;
-  std::string sata_drive;
-
-  std::string to(std::string_view address, const std::string& type = "PHYSICAL_DRIVE") const {
-    return device_handle(protocol, node, std::string(address), type, std::string(controller_address));
-  }
-};
-
-std::vector<Road> roads_to_controllers() {
-  const std::string sas(first_drive), sata(second_drive);
-  return {{"controller", Protocol::ESXnQNKA, "0", "1", sas, sata},
-          {"controller driver=legacy", Protocol::CISS, "/dev/qnka0", "/dev/qnka1", sas, sata},
-          {"controller driver=block-scsi", Protocol::CISS, "/dev/bsg/qnka0", "/dev/bsg/qnka1", sas, sata}};
-}
-
-std::vector<Road> all_roads() {
-  auto roads = roads_to_controllers();
-  roads.push_back({"host-bus-adapter", Protocol::CSMI, "/dev/mpt2ctl:0", "/dev/mpt2ctl:1", "CSMI:0:5000510000000002",
-                   "CSMI:1:5000510000000003"});
-  return roads;
-}
 
 /// An INQUIRY with what came of it.
 struct Inquiry : SCSIRequest {
@@ -89,6 +57,9 @@ TEST(SendCommand, ReachesAControllerByEachRoad) {
     request.data = too_much;
     EXPECT_FALSE(SendBMICCommand(handle, request)) << "the block has 16 bits for the length";
     EXPECT_FALSE(request.good());
+    request.blockCount = 128;
+    const bool native = road.node == "0";
+    EXPECT_EQ(SendBMICCommand(handle, request), !native) << "only the native drivers' packet is too small";
   }
 }
 
@@ -99,6 +70,10 @@ TEST(SendCommand, ReachesDrivesByEachRoadAndReportsEachFailure) {
     const std::string drive = road.to(road.sas_drive);
     EXPECT_EQ(Inquiry(drive).model(), "SAS900 ");
     EXPECT_EQ(Inquiry(road.to(road.sata_drive)).model(), "SATA400");
+    const simulator::Bytes passed_on = {0x27, 0, 0, 0, 0, 0x18, 0x68, 0x01, 0xD4, 0, 0, 0, 0, 0, 0, 0};
+    if (road.node == "/dev/bsg/qnka0") {
+      EXPECT_EQ(machine->traffic.log().back().block, passed_on) << "an empty frame has 372 bytes";
+    }
 
     const auto expect_failure = [&](const std::string& device, const char* why) {
       const Inquiry inquiry(device);
@@ -246,6 +221,7 @@ TEST(SendCommand, AsksExpanders) {
     std::string node;
     int phys;
   } roads[] = {{"host-bus-adapter", Protocol::CSMI_PQI, "/dev/mpt2ctl:0", 2},
+               {"controller driver=native-pqi", Protocol::ESXnPQI, "0", 0},
                {"controller driver=legacy", Protocol::CISS_PQI, "/dev/qnka0", 0}};
   for (const auto& [adapter, protocol, node, phys] : roads) {
     SCOPED_TRACE(adapter);

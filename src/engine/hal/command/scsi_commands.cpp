@@ -62,6 +62,7 @@ std::vector<CDB> buffer_commands(const BufferCommand& command, int mode, std::si
   CDB::require(segment_size <= fits_24_bits, "Read/Write Buffer segment size must fit in 24 bits");
   const auto known = std::ranges::find(command.modes, mode, &BufferMode::mode);
   CDB::require(known != command.modes.end(), named(command.unknown));
+  CDB::require(size != 0 || known->most_data == 0, "Segment size of 0 is unsupported");
 
   std::vector<Segment> parts = segments(size, known->whole ? any_size : segment_size);
   const std::size_t last_offset = parts.empty() ? 0 : parts.back().offset;

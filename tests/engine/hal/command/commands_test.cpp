@@ -124,6 +124,7 @@ TEST(Commands, RefuseWhatTheirFieldsCantHold) {
       {[] { WriteBuffer(0x0D, 512, 8); }, "Mode specific bits for mode 13 must fit in 3 bits"},
       {[] { WriteBuffer(0x0D, 512, -1); }, "Mode specific bits for mode 13 must fit in 3 bits"},
       {[] { WriteBuffer(0x0F, 512, 0); }, "Size for mode 15 should be zero"},
+      {[] { WriteBuffer(0x07, 0, 0); }, "Segment size of 0 is unsupported"},
       {[] { ReadI2CDevice(0); }, "Size must be between 1 to 2048"},
       {[] { WriteI2CDevice(5000, 2049); }, "Size must be between 1 to 2048"},
       {[] { WriteI2CDevice(2048, 1); }, "Offset must be between 0 to 2047"},

@@ -1,0 +1,67 @@
+#include "engine/flash/background_activity_control.hpp"
+
+#include <map>
+#include <string>
+
+#include "engine/runtime/synchronization.hpp"
+
+namespace KestroComponent {
+namespace {
+
+struct Pause {
+  int holders = 0;
+  bool succeeded = false;
+};
+
+/// Never destroyed: a thread that was given up may let go of a controller while the process ends.
+struct Pauses {
+  CommonMutex mutex;
+  std::map<std::string, Pause> by_controller;
+};
+Pauses& pauses() {
+  static Pauses& all = *new Pauses;
+  return all;
+}
+
+/// False too when the hardware hangs: nothing gets through to it then, and what follows will tell.
+template <class Command>
+bool succeeds(Command&& command) {
+  try {
+    return command();
+  } catch (const hal::StorageApiInterface::BusyException&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+// The lock isn't held during a command, which may never return.
+
+BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* controller)
+    : controller_(controller && controller->getInterface() ? controller : nullptr) {
+  if (!controller_) return;
+  const std::string id = controller_->getID();
+  {
+    const CommonLock lock(pauses().mutex);
+    Pause& pause = pauses().by_controller[id];
+    ++pause.holders;
+    if (pause.succeeded) return;
+  }
+  if (!succeeds([&] { return controller_->getInterface()->BMIC_PauseBackgroundActivity(id); })) return;
+  const CommonLock lock(pauses().mutex);
+  pauses().by_controller[id].succeeded = true;
+}
+
+BackgroundActivityControl::~BackgroundActivityControl() {
+  if (!controller_) return;
+  const std::string id = controller_->getID();
+  {
+    const CommonLock lock(pauses().mutex);
+    Pause& pause = pauses().by_controller[id];
+    if (--pause.holders > 0) return;
+    pause = {};
+  }
+  succeeds([&] { return controller_->getInterface()->BMIC_ResumeBackgroundActivity(id); });
+}
+
+}  // namespace KestroComponent

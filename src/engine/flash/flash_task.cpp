@@ -1,0 +1,210 @@
+#include "engine/flash/flash_task.hpp"
+
+#include <syslog.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <iostream>
+#include <utility>
+
+#include "base/text.hpp"
+#include "engine/flash/background_activity_control.hpp"
+#include "engine/flash/firmware_image_finder.hpp"
+#include "engine/runtime/common_time.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/files.hpp"
+
+namespace KestroComponent {
+
+using hal::FlashDeviceBase;
+using namespace Extensions;
+
+namespace {
+
+constexpr int engineering = ComponentLogger::engineering;
+constexpr int terminal = ComponentLogger::terminal;
+constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
+
+constexpr char rule[] = "===========================================================\n";
+
+}  // namespace
+
+FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
+    : SafeTask(MAX_HEARTBEAT_PERIOD),
+      run_(std::move(run)),
+      tree_(run_->system.getDeviceTree()),
+      devices_(std::move(devices)) {}
+
+void FlashTask::interrupt(int) {
+  constexpr char message[] = "\nInterrupt detected, please wait while any active flash operations complete...\n";
+  interrupted = 1;
+  if (write(STDERR_FILENO, message, sizeof message - 1) < 0) return;
+}
+
+void FlashTask::run() {
+  const BackgroundActivityControl pause(devices_.empty() ? nullptr : devices_.front()->getCtrl());
+  for (FlashDeviceBase* device : devices_) {
+    try {
+      heartbeat();
+      flash(*device);
+    } catch (const std::exception& error) {
+      std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
+      status_ = std::max(status_, UnexpectedErrorException().code());
+    }
+  }
+}
+
+void FlashTask::flash(FlashDeviceBase& device) {
+  const auto count = [&](ComponentLogger::EventType event) { logger().logEvent(event); };
+  try {
+    if (interrupted) {
+      logger().printf(engineering, "Canceling Flash of <%s>\n", device.title().c_str());
+      throw FlashingInterruptException();
+    }
+    report_begin(device);
+    heartbeat();
+    checkDevice(device);
+    tryFlashDevice(device);
+    throw InternalErrorException() << "Flash did not report any status";
+  } catch (const DeferredFlashSuccessPowerCycleException& outcome) {
+    count(ComponentLogger::power_cycle_needed);
+    report_end(device, outcome.code(), outcome.what());
+  } catch (const FlashDeferredGenericSuccessException& outcome) {
+    count(ComponentLogger::reboot_needed);
+    report_end(device, outcome.code(), outcome.what());
+  } catch (const FlashSuccessException& outcome) {
+    count(ComponentLogger::activated);
+    report_end(device, outcome.code(), outcome.what());
+  } catch (const FlashingInterruptException& outcome) {
+    count(ComponentLogger::flash_interrupted);
+    update_status(device, outcome.code(), outcome.what());
+  } catch (const FlashException& outcome) {
+    count(ComponentLogger::flash_failed);
+    report_end(device, outcome.code(), outcome.what());
+  } catch (const std::exception& error) {
+    count(ComponentLogger::flash_failed);
+    report_end(device, UnexpectedErrorException().code(), error.what());
+  }
+}
+
+void FlashTask::require_node(const FlashDeviceBase& device) {
+  if (!device.getInterface() || !device.getCtrl() || !device.getCtrl()->getInterface())
+    throw InternalErrorException() << "Invalid NULL device node or HW interface\n";
+}
+
+void FlashTask::report_begin(const FlashDeviceBase& device) const {
+  require_node(device);
+  const std::string title = device.title(), model = device.model(), firmware = device.firmware(),
+                    target = getTargetFirmwareVersion(device);
+  logger().printf(terminal, "Flashing %s [ %s -> %s ]\n", title.c_str(), firmware.c_str(), target.c_str());
+  logger().printf(engineering, "\n%s%sFlashing device: %s\n%s", rule, rule, device.toStr().c_str(), rule);
+  logger().printf(ComponentLogger::summary,
+                  "%s Begin flash\nModel: %s\nLocation: %s\nCurrent firmware %s, flashing to %s\n",
+                  CommonTime().toStr().c_str(), model.c_str(), title.c_str(), firmware.c_str(), target.c_str());
+  syslog(LOG_ERR, "Location of %s ", title.c_str());
+  syslog(LOG_ERR, "Updating %s Drive Model from current firmware %s to %s firmware version", model.c_str(),
+         firmware.c_str(), target.c_str());
+  closelog();
+}
+
+void FlashTask::checkDevice(FlashDeviceBase& device) {
+  require_node(device);
+  allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
+  device.refresh();
+  heartbeat();
+  const std::string title = device.title();
+  if (!device.getInterface()->exists(device.getID())) {
+    logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
+    throw FlashNotAllowedException() << "Device is no longer detected on system.";
+  }
+  const hal::Health health = device.isOk();
+  if (health) return;
+  const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
+  logger().printf(
+      engineering,
+      ignored ? "Status of the device %s is now %s but ignoring....\n" : "Status of the device %s is now %s\n",
+      title.c_str(), health.status.c_str());
+  if (!ignored) throw FlashNotAllowedException() << "The device status is no longer OK.";
+}
+
+void FlashTask::report_end(FlashDeviceBase& device, int status, const std::string& message) {
+  try {
+    require_node(device);
+    std::string text = String::trim(message);
+    if (!text.empty()) text += "\n";
+    check_afterwards(device);
+    logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), status, text.c_str());
+    logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, device.toStr().c_str(), text.c_str(),
+                    rule, rule);
+    logger().printf(terminal, "%s", text.c_str());
+    update_status(device, status, text);
+  } catch (const std::exception&) {
+    status_ = std::max(status_, status);
+    error_ += "Error occurred while reporting flash end\n";
+    logger().printf(engineering, "%s", error_.c_str());
+  }
+}
+
+/// What is found now doesn't change the outcome.
+void FlashTask::check_afterwards(FlashDeviceBase& device) {
+  try {
+    checkDevice(device);
+  } catch (const FlashException& problem) {
+    const std::string text = String::trim(problem.getMessage()) + "\n";
+    logger().printf(terminal, "%s", text.c_str());
+    error_ = (error_.empty() ? "" : String::trim(error_) + "\n") + text;
+  } catch (const std::exception&) {
+  }
+}
+
+void FlashTask::update_status(FlashDeviceBase& device, int status, const std::string& message) {
+  device << message;
+  if (status_ < status || error_.empty()) error_ = String::trim(message);
+  if (status_ >= status) return;
+  logger().printf(engineering, "Escalating flash error status\n");
+  status_ = status;
+}
+
+std::string FlashTask::getFirmwareFileFor(const FlashDeviceBase& device) const {
+  return FirmwareImageFinder(run_->directory)[device];
+}
+
+std::string FlashTask::getTargetFirmwareVersion(const FlashDeviceBase& device) const {
+  const std::string version = FirmwareImageFinder::getImageVersion(getFirmwareFileFor(device));
+  return version.empty() ? run_->component.getVersion() : version;
+}
+
+hal::StorageApiInterface::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
+  heartbeat();
+  try {
+    load_image(device);
+  } catch (const std::exception&) {
+    heartbeat();
+    logger().printf(engineering, "WARNING: First attempt to read/decode FW failed! Trying again...\n");
+    load_image(device);
+  }
+  heartbeat();
+  return bytes_in(image_);
+}
+
+void FlashTask::load_image(const FlashDeviceBase& device) {
+  const std::string path = getFirmwareFileFor(device);
+  if (path.empty() || !FileManager::FileInterface::exists(path))
+    throw InternalErrorException() << "Failed to find FW Image " << path;
+  logger().printf(engineering, "Using firmware image %s\n", path.c_str());
+  if (path == image_file_) return;
+  image_file_.clear();
+  image_ = FileManager::FileHandler(path, FileManager::FileHandler::Mode::read).read().value_or("");
+  if (image_.empty()) throw InternalErrorException() << "Failed to read FW Image";
+  image_file_ = path;
+}
+
+std::string FlashTask::toStr() const {
+  std::vector<std::string> titles;
+  for (const FlashDeviceBase* device : devices_) titles.push_back(device->title());
+  std::string text = "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(status_);
+  if (!error_.empty()) text += "\n  " + String::replaceAll(String::trim(error_), "\n", "\n  ");
+  return text + "\n";
+}
+
+}  // namespace KestroComponent

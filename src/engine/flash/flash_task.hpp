@@ -1,0 +1,84 @@
+// Flashes a group of devices, one after another. The kinds of task say how a device is flashed; what all of them have
+// in common stands here: the checks before and after, the reports, the image, and what becomes of the outcomes.
+#pragma once
+
+#include <csignal>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/flash/flash_outcome.hpp"
+#include "engine/flash/run_context.hpp"
+#include "engine/hal/flash_device.hpp"
+#include "engine/runtime/signals.hpp"
+#include "engine/runtime/task_pool.hpp"
+
+namespace KestroComponent {
+
+class FlashTask : public SafeTask, public PrintableInterface {
+ public:
+  using Devices = std::vector<hal::FlashDeviceBase*>;
+
+  FlashTask(std::shared_ptr<RunContext> run, Devices devices);
+
+  /// Every device ends with an outcome, also when something unforeseen happens.
+  void run() override;
+
+  // Not before the task has ended:
+  /// The worst code of all devices (flash_outcome.hpp).
+  int exitStatus() const { return status_; }
+  /// What is to be said about it.
+  const std::string& errorStr() const { return error_; }
+  std::string toStr() const override;
+
+  /// While there is one, Ctrl-C lets a device's flash end as usual, and cancels those that haven't begun.
+  class InterruptHandling {
+   public:
+    InterruptHandling() { interrupted = 0; }
+    ~InterruptHandling() { interrupted = 0; }
+
+   private:
+    CommonSignalHandler handler_{SIGINT, interrupt};
+  };
+
+ protected:
+  static constexpr Period MAX_HEARTBEAT_PERIOD = std::chrono::seconds(30);
+  static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE = std::chrono::seconds(120);
+
+  /// Flashes one device, and leaves by the outcome.
+  virtual void tryFlashDevice(hal::FlashDeviceBase& device) = 0;
+  /// Leaves by an outcome when the device, as it is now, must not be flashed.
+  virtual void checkDevice(hal::FlashDeviceBase& device);
+  virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
+  virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
+
+  /// The package's image for the device. It lives until the next call.
+  hal::StorageApiInterface::ConstBytes getFirmwareImageFor(const hal::FlashDeviceBase& device);
+
+  /// Leaves by an outcome when the device or its controller can't be reached.
+  static void require_node(const hal::FlashDeviceBase& device);
+
+  RunContext& context() const { return *run_; }
+  ComponentLogger& logger() const { return run_->logger; }
+
+ private:
+  static void interrupt(int);
+  static inline volatile std::sig_atomic_t interrupted = 0;
+
+  void flash(hal::FlashDeviceBase& device);
+  void report_begin(const hal::FlashDeviceBase& device) const;
+  void report_end(hal::FlashDeviceBase& device, int status, const std::string& message);
+  void check_afterwards(hal::FlashDeviceBase& device);
+  void update_status(hal::FlashDeviceBase& device, int status, const std::string& message);
+  void load_image(const hal::FlashDeviceBase& device);
+
+  const std::shared_ptr<RunContext> run_;
+  const std::shared_ptr<hal::FlashDeviceBase> tree_;  ///< keeps the devices
+  const Devices devices_;
+  std::string image_file_;
+  std::string image_;
+  int status_ = 0;
+  std::string error_;
+};
+
+}  // namespace KestroComponent

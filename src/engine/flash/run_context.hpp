@@ -1,0 +1,27 @@
+// What one run of a package consists of.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engine/hal/storage_api_interface.hpp"
+#include "engine/runtime/component_logger.hpp"
+#include "engine/runtime/option_parser.hpp"
+#include "engine/runtime/system_interface.hpp"
+#include "engine/xml/component_xml_handler.hpp"
+#include "engine/xml/task_xml_handler.hpp"
+
+namespace KestroComponent {
+
+/// All who work for a run share it: a flash that hangs in a driver and was given up may outlast the run.
+struct RunContext {
+  ComponentLogger logger;
+  OptionParser options;
+  ComponentXmlHandler component;
+  TaskXmlHandler task;
+  std::string directory;  ///< the package's
+  std::shared_ptr<hal::StorageApiInterface> hardware;
+  SystemInterface system;
+};
+
+}  // namespace KestroComponent

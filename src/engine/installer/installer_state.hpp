@@ -1,0 +1,41 @@
+// What the steps of the installer hand on to each other.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/direct/direct_drive.hpp"
+#include "engine/flash/run_context.hpp"
+#include "engine/hal/flash_device.hpp"
+
+namespace KestroComponent {
+
+/// The drives of one kind that the tree of devices doesn't know. The installer flashes them itself, one after another.
+template <class Drive>
+struct DirectDrives {
+  std::vector<Drive> discoveredDrives;
+  std::vector<Drive> candidateDrives;  ///< the package has firmware for them
+  std::vector<Drive> unsupportedDrives;
+  std::vector<Drive> drivesToFlash;
+
+  /// Flashes the drive with the image file. The drive's own record gets what it runs afterwards.
+  std::function<bool(Drive& drive, const std::string& image)> flash;
+
+  int exitStatus = 0;  ///< the worst of all drives
+  std::string exitMessage;
+  std::string flashSummary;
+};
+
+struct InstallerState {
+  std::shared_ptr<RunContext> run;
+
+  hal::FlashDevices supportedDevices;
+  hal::FlashDevices flashCandidates;  ///< those of them that can be flashed now
+
+  DirectDrives<DunmarDrive> dunmar;  ///< behind MegaRAID controllers
+  DirectDrives<PelloxDrive> pellox;  ///< behind the Marvell boot controller
+};
+
+}  // namespace KestroComponent

@@ -1,0 +1,37 @@
+#include "tests/support/package_run.hpp"
+
+#include <fstream>
+
+#include "engine/hal/flash_device.hpp"
+
+PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = ComponentLogger(*terminal_, *terminal_)}) {
+  context->directory = folder.path();
+  context->hardware = hardware;
+  context->component.parse(
+      "<component><filename>CP000001.zvexe</filename><version value='0002'/>"
+      "<name><name_xlate lang='en'>Drives</name_xlate></name>"
+      "<alt_name><alt_name_xlate lang='en'>Drives</alt_name_xlate></alt_name>"
+      "<sw_keys><sw_keys_and><sw_key name='XY100'><sw_key_expectedpath>firmware:sd:disk</sw_key_expectedpath></sw_key>"
+      "</sw_keys_and></sw_keys></component>");
+  hardware->add("adapter", hardware->HbaAttrAdapterTypeValueGeneric);
+  write_file("746469736b00.bin", image);  // for drives of any model
+}
+
+void PackageRun::add_drive(const std::string& id, Hardware::Attributes attributes) {
+  attributes.insert({{hardware->PhysicalDriveAttrInterface, hardware->PhysicalDriveAttrInterfaceValueSAS},
+                     {hardware->PhysicalDriveAttrVendor, hardware->PhysicalDriveAttrVendorValueQN},
+                     {hardware->PhysicalDriveAttrModel, "QN XY100"},
+                     {hardware->PhysicalDriveAttrFirmware, "0001"},
+                     {hardware->PhysicalDriveAttrSerialNumber, "S" + id},
+                     {hardware->PhysicalDriveAttrStatus, hardware->PhysicalDriveAttrStatusValueOk},
+                     {hardware->PhysicalDriveAttrFastWrBufModes, "11"}});
+  hardware->add(id, hardware->NonKestroDriveAttrNameType, std::move(attributes), "adapter");
+}
+
+hal::FlashDeviceBase* PackageRun::device(const std::string& id) const {
+  return dynamic_cast<hal::FlashDeviceBase*>(context->system.getDeviceTree()->findDevice(id));
+}
+
+void PackageRun::write_file(const std::string& name, const std::string& text) const {
+  std::ofstream(folder / name, std::ios::binary) << text;
+}

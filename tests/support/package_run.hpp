@@ -1,0 +1,39 @@
+// A run of a package over storage hardware made of texts.
+#pragma once
+
+#include <memory>
+#include <sstream>
+#include <string>
+
+#include "engine/flash/run_context.hpp"
+#include "tests/support/hardware.hpp"
+#include "tests/support/machine.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+/// The package holds version 0002 for drives, and an image for all of them. A test adds devices to `hardware` and takes
+/// the inventory.
+class PackageRun {
+ public:
+  static constexpr const char* image = "a drive's new firmware";
+
+  PackageRun();
+
+  /// Adds a healthy drive behind a host bus adapter that runs version 0001, but for what `attributes` say.
+  void add_drive(const std::string& id, Hardware::Attributes attributes = {});
+  void take_inventory() { context->system.refreshHardwareInventory(*hardware); }
+  hal::FlashDeviceBase* device(const std::string& id) const;
+  void write_file(const std::string& name, const std::string& text) const;
+
+  std::string engineering_log() const { return context->logger.verboseLog().readBuffer(); }
+  std::string terminal() const { return terminal_->str(); }
+
+  const Machine machine{};
+
+ private:
+  const std::shared_ptr<std::ostringstream> terminal_ = std::make_shared<std::ostringstream>();
+
+ public:
+  const TemporaryFolder folder;
+  const std::shared_ptr<Hardware> hardware = std::make_shared<Hardware>();
+  std::shared_ptr<KestroComponent::RunContext> context;
+};
