@@ -4,7 +4,7 @@
 #include "storage/core/operation_registry.hpp"
 #include "storage/flash/write_flash_array_controller_firmware.hpp"
 #include "storage/operations/discover/discover_array_controller.hpp"
-#include "storage/operations/read/read_array_controller_info.hpp"
+#include "storage/operations/read/controller/read_array_controller_info.hpp"
 
 void Interface::StorageMod::InitializeModule() {
   using namespace Operations;

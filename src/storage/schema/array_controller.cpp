@@ -21,8 +21,8 @@ bool isControllerModeFieldValid(const payload::IDENTIFY_CONTROLLER& identify) {
 }  // namespace
 
 void ArrayController::InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify,
-                                        const Reply<payload::SENSE_FEATURE>& senseFeature, bool hasSenseFeature) {
-  const auto raid = getSenseFeaturePage<payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1>(senseFeature, 2, 1);
+                                        const SenseFeature& senseFeature, bool hasSenseFeature) {
+  const auto raid = getSenseFeaturePage<payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1>(senseFeature);
   if (!hasSenseFeature) {
     support.allowRAID56 = support.RAID5Supported = !bit(identify.dwYetMoreControllerFlags, 0);
     support.allowNWayMirror = bit(identify.pbFeaturesSupported[5], 1);
@@ -62,21 +62,6 @@ bool ArrayController::IsOFADelayedOrPending(const Core::AttributeSource& control
 void ArrayController::UpdateWith(const Core::Device& found) {
   Clear();
   support = dynamic_cast<const ArrayController&>(found).support;
-}
-
-std::span<const std::uint8_t> senseFeaturePage(const Reply<payload::SENSE_FEATURE>& reply, unsigned page,
-                                               unsigned subPage) {
-  using Header = payload::SENSE_FEATURE_PAGE_HEADER;
-  std::span<const std::uint8_t> pages = reply.bytes();
-  pages = pages.first(std::min<std::size_t>(pages.size(), reply->StartingHeader.wTotalLength));
-  for (std::size_t at = sizeof reply->StartingHeader; at + sizeof(Header) <= pages.size();) {
-    const auto header = record_at<Header>(pages, at);
-    const std::size_t length = sizeof header + header.wPageLength;
-    if (header.bPageCode == page && header.bSubPageCode == subPage)
-      return pages.subspan(at, std::min(length, pages.size() - at));
-    at += length;
-  }
-  return {};
 }
 
 const Core::Filter notDuringActivation = {

@@ -5,6 +5,7 @@
 #include "storage/command/concrete_devices.hpp"
 #include "storage/core/device.hpp"
 #include "storage/core/device_operation.hpp"
+#include "storage/schema/feature_pages.hpp"
 
 namespace Schema {
 
@@ -33,7 +34,7 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   Support support;
   /// `senseFeature` counts when the controller has feature pages.
   void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify,
-                         const Reply<payload::SENSE_FEATURE>& senseFeature, bool hasSenseFeature);
+                         const SenseFeature& senseFeature, bool hasSenseFeature);
 
   void SetControllerStatusNotOk(std::string_view state);
 
@@ -50,15 +51,6 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
 
   std::string uniqueId_;
 };
-
-/// The bytes of one feature page, its header included; none when the reply doesn't have it.
-std::span<const std::uint8_t> senseFeaturePage(const Reply<payload::SENSE_FEATURE>& reply, unsigned page,
-                                               unsigned subPage);
-/// The same as a structure: what isn't there reads as zero.
-template <MadeOfBytes Page>
-Page getSenseFeaturePage(const Reply<payload::SENSE_FEATURE>& reply, unsigned page, unsigned subPage) {
-  return record_at<Page>(senseFeaturePage(reply, page, subPage));
-}
 
 /// Refuses work below a controller that is activating new firmware.
 extern const Core::Filter notDuringActivation;

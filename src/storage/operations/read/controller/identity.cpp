@@ -1,13 +1,12 @@
 #include <bitset>
 
 #include "storage/core/publisher.hpp"
-#include "storage/operations/read/read_array_controller_info.hpp"
+#include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
 
 namespace {
 
-using Identify = payload::IDENTIFY_CONTROLLER;
 using Core::as_code;
 using Core::as_flag;
 using Core::as_number;
@@ -64,22 +63,19 @@ constexpr Core::Rule<Identify> rules[] = {
     {names::ATTR_NAME_FIRMWARE_PART_NUMBER, Core::as_trimmed_text<&Identify::sPartNumber>,
      [](const Identify& i) { return i.dwFixedStructureLength > offsetof(Identify, sPartNumber); }},
     {names::ATTR_NAME_NVRAM_CHECKSUM_STATUS,
-     [](const Identify& i) { return Core::meaning_of(i.dwEvenMoreControllerFlags & 3, checksum_states); },
-     ReadArrayControllerInfo::isEvenMoreControllerFlagsValid},
-    {names::ATTR_NAME_IS_KIRN_SUPPORTED,
-     [](const Identify& i) {
-       return ReadArrayControllerInfo::isEvenMoreControllerFlagsValid(i) && (i.dwEvenMoreControllerFlags & 0x80) != 0;
-     }},
+     [](const Identify& i) { return Core::meaning_of(i.dwEvenMoreControllerFlags & 3, checksum_states); }},
+    {names::ATTR_NAME_IS_KIRN_SUPPORTED, as_flag<&Identify::dwEvenMoreControllerFlags, 7>},
     {names::ATTR_NAME_CPLD_REVISION, as_number<&Identify::bCPLDRevision>},
     {names::ATTR_NAME_CPU_REVISION, as_number<&Identify::bCPURev>},
 };
 
 }  // namespace
 
-void ReadArrayControllerInfo::publishIdentifyInfo(const Source& source) {
-  source.controller.InitializeSupport(*source.identify, source.senseFeature, source.senseFeatureSupported);
-  if (source.controller.support.isKestroArrayMode) Core::publish(source.controller, *source.identify, raid_rules);
-  Core::publish(source.controller, *source.identify, rules);
+void publishIdentifyInfo(const ControllerReplies& replies) {
+  publishEncryptionInfo(replies);
+  replies.controller.InitializeSupport(replies.identify, replies.senseFeature, replies.senseFeatureSupported);
+  if (replies.controller.support.isKestroArrayMode) Core::publish(replies.controller, replies.identify, raid_rules);
+  Core::publish(replies.controller, replies.known, rules);
 }
 
 }  // namespace Operations
