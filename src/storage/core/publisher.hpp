@@ -97,11 +97,17 @@ void as_trimmed_text(AttributeSource& target, std::string_view attribute, const 
   target.Publish(attribute, trimmed(field_text(record.*Member)));
 }
 
-/// True when the bit is set, or with `Set` false when it is clear.
+/// Whether a bit is set, or with `Set` false whether it is clear. In an array the bits go on from byte to byte.
+template <auto Member, unsigned Bit, bool Set = true>
+bool bit(const RecordWith<Member>& record) {
+  static_assert(Bit < 8 * sizeof(record.*Member));
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&(record.*Member));  // little-endian, like all replies
+  return (bytes[Bit / 8] >> Bit % 8 & 1) == Set;
+}
+
 template <auto Member, unsigned Bit, bool Set = true>
 void as_flag(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
-  static_assert(Bit < 8 * sizeof(record.*Member));
-  target.PublishFlag(attribute, (record.*Member >> Bit & 1) == Set);
+  target.PublishFlag(attribute, bit<Member, Bit, Set>(record));
 }
 
 inline constexpr std::string_view nothing;

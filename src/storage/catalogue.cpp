@@ -1,0 +1,17 @@
+#include "storage/catalogue.hpp"
+
+#include "storage/command/scsi_status.hpp"
+#include "storage/core/operation_registry.hpp"
+#include "storage/flash/write_flash_array_controller_firmware.hpp"
+#include "storage/operations/discover/discover_array_controller.hpp"
+#include "storage/operations/read/controller/read_array_controller_info.hpp"
+
+void Interface::StorageMod::InitializeModule() {
+  using namespace Operations;
+  Core::RegisterOperations<DiscoverArrayController>(names::ATTR_VALUE_TYPE_MOD_ROOT);
+  Core::RegisterOperations<ReadArrayControllerInfo>(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+  Core::DeclareOperations<WriteFlashArrayControllerFirmware>(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+  Core::Device::RegisterOperation(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+                                  names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE);
+  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, names::ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR);
+}

@@ -1,0 +1,33 @@
+// What the operations that flash something have in common.
+#pragma once
+
+#include <optional>
+
+#include "host/host.hpp"
+#include "storage/command/controller_command.hpp"
+#include "storage/core/device_operation.hpp"
+
+namespace Operations {
+
+/// The image that the caller handed over by address and size; it stays the caller's. For an address of 0 with a size
+/// there is none, and the result says so.
+std::optional<host::ConstBytes> imageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result);
+
+/// A whole image file. Empty when it can't be read, and the result tells why.
+std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationReturn& result);
+
+/// Keeps a controller from working on its drives by itself while it lives. That is a courtesy: controllers that don't
+/// know the command are flashed all the same.
+class ActivityPause {
+ public:
+  explicit ActivityPause(BMICDevice& controller) : controller_(controller) {
+    NoTransferControllerCommand<PauseBackgroundActivityTrait>()(controller_);
+  }
+  ActivityPause(const ActivityPause&) = delete;
+  ~ActivityPause() { NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_); }
+
+ private:
+  BMICDevice& controller_;
+};
+
+}  // namespace Operations

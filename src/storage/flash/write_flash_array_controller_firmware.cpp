@@ -1,0 +1,120 @@
+#include "storage/flash/write_flash_array_controller_firmware.hpp"
+
+#include <algorithm>
+
+#include "storage/command/controller_command.hpp"
+#include "storage/command/device_command_return.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/flash/flash_arguments.hpp"
+
+namespace Operations {
+
+using Schema::ArrayController;
+
+namespace {
+
+const Core::Filter filter = {
+    {[](Core::Device& device) { return device.type() != names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER; },
+     names::ATTR_VALUE_UNAVAILABLE_REASON_OPERATION_NOT_APPLICABLE},
+    {[](Core::Device& device) { return device.hasAttributeAndIsTrue(names::ATTR_NAME_ENCRYPTION_FW_LOCKED); },
+     names::ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED}};
+
+constexpr std::string_view numeric = names::ATTR_VALUE_INSTANCE_TYPE_NUMERIC;
+constexpr std::string_view text = names::ATTR_VALUE_INSTANCE_TYPE_STRING;
+constexpr std::string_view open = names::ATTR_VALUE_INSTANCE_RANGE_OPEN;
+constexpr std::string_view closed = names::ATTR_VALUE_INSTANCE_RANGE_CLOSED;
+
+Core::CapabilityClass argument(std::string_view name, std::string_view type, std::string_view range) {
+  return {name, type, names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE, range};
+}
+
+}  // namespace
+
+WriteFlashArrayControllerFirmware::WriteFlashArrayControllerFirmware()
+    : OperationFor(
+          {.name = names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE, .kind = Kind::write, .filter = filter}) {}
+
+Core::Capability WriteFlashArrayControllerFirmware::getCapability(Core::Device& device) const {
+  using Core::CapabilityInstance;
+  const auto add_buffer = [](Core::Capability& parent) {
+    Core::Capability& address = parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open));
+    Core::Capability& size =
+        address.Subscribe(CapabilityInstance(0)).Subscribe(argument(names::ATTR_NAME_BUFFER_SIZE, numeric, open));
+    size.Receive(names::ATTR_NAME_MAXIMUM_VALUE, 0xFFFFFFFFu);
+    size.Subscribe(CapabilityInstance(0));
+  };
+  const auto add_file = [](Core::Capability& parent) {
+    parent.Subscribe(argument(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE, open))
+        .Subscribe(CapabilityInstance("", true));
+  };
+
+  Core::Capability root;
+  if (!ArrayController::IsOFARunning(device)) {
+    add_buffer(root);
+    add_file(root);
+  }
+  if (device.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY,
+                               names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL) &&
+      device.hasAttributeAndIsTrue(names::ATTR_NAME_IS_TOFU_SUPPORTED)) {
+    Core::Capability& option = root.Subscribe(argument(names::ATTR_NAME_TOFU, text, closed));
+    option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_ENABLE));
+    option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_DISABLE, true, true));
+  }
+  Core::Capability& flash = root.Subscribe(argument(names::ATTR_NAME_CMD, text, closed))
+                                .Subscribe(CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
+  add_file(flash);
+  add_buffer(flash);
+  return root;
+}
+
+Core::OperationReturn WriteFlashArrayControllerFirmware::visit(ArrayController& controller) {
+  Core::OperationReturn result;
+  const std::string& command = getArgValue(names::ATTR_NAME_CMD);
+  if (ArrayController::IsOFARunning(controller) || ArrayController::IsOFADelayedOrPending(controller)) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILED,
+                {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
+  } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
+    result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
+  } else if (hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) && hasArgument(names::ATTR_NAME_BUFFER_SIZE)) {
+    if (const auto image = imageArgument(*this, result)) flash(controller, *image, Source::buffer, result);
+  } else if (!hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
+                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_FIRMWARE_FILE_NAME}});
+  } else {
+    const auto image = ReadFileData(getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
+    if (!image.empty()) flash(controller, image, Source::file, result);
+  }
+  return result;
+}
+
+void WriteFlashArrayControllerFirmware::flash(ArrayController& controller, host::ConstBytes image, Source source,
+                                              Core::OperationReturn& result) {
+  constexpr std::size_t segment_size = sizeof(payload::COLLECT_BUFFER_PAYLOAD);
+  const std::size_t count = (image.size() + segment_size - 1) / segment_size;
+  if (count == 0) return;
+  if (count > 0xFFFF) {
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
+                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE}});
+    return;
+  }
+
+  const ActivityPause pause(controller);
+  NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+  for (std::size_t number = 1; number <= count && result; ++number) {
+    const std::size_t offset = (number - 1) * segment_size;
+    const host::ConstBytes segment = image.subspan(offset, std::min(segment_size, image.size() - offset));
+    const auto place =
+        static_cast<std::uint32_t>((number & 0xFF) | (count & 0xFF) << 8 | (number >> 8) << 16 | (count >> 8) << 24);
+    const bool sent = DeviceCommandReturn::executeCommand(SetControllerCommand<CollectBufferTrait>(segment, place),
+                                                          controller, result);
+    Common::DebugLogger::Log(2, "Firmware segment (%zu B) %zu/%zu %s", segment.size(), number, count,
+                             sent ? "transferred" : "failed to transfer");
+  }
+  const bool option = getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
+  NoTransferControllerCommand<FlashControllerFirmwareTrait> start(option ? 2 : 0);
+  if (source == Source::buffer && !option) start.SetTimeout(60);
+  DeviceCommandReturn::executeCommand(start, controller, result);
+  if (source == Source::file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+}
+
+}  // namespace Operations

@@ -1,0 +1,113 @@
+#include <cstdlib>
+
+#include "storage/operations/read/controller/publishers.hpp"
+
+namespace Operations {
+
+using Core::bit;
+
+namespace {
+
+void publishSoftwareRAIDInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_A_SOFTWARE_RAID_SUB_PAGE_1;
+  constexpr FeatureFlag<Page> flags[] = {
+      {names::ATTR_NAME_IS_SOFTWARE_RAID, bit<&Page::bFlags1, 0>, bit<&Identify::dwYetMoreControllerFlags, 26>},
+  };
+  publish(replies, flags);
+}
+
+void publishOrthwickInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_B_ORTHWICK_SUB_PAGE_1;
+  constexpr FeatureFlag<Page> flags[] = {
+      {names::ATTR_NAME_SMR_VIRTUALIZATION_SUPPORTED, bit<&Page::bFlags1, 0>, never},
+  };
+  publish(replies, flags);
+}
+
+void publishControllerParamsInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_5_CONTROLLER_PARAMETERS;
+  constexpr FeatureFlag<Page> flags[] = {
+      {names::ATTR_NAME_CONNECTOR_MODE_RUNTIME_CHANGE_SUPPORTED, bit<&Page::bFlags1, 0>, never},
+      {names::ATTR_NAME_NOTIFY_DRIVER_ON_EVENT_SUPPORTED, bit<&Page::bFlags1, 1>, never},
+      {names::ATTR_NAME_PCIE_RELAXED_ORDERING_SUPPORTED, bit<&Page::bFlags1, 2>, never},
+      {names::ATTR_NAME_EXPANDER_MINIMUM_SPINUP_TIME_SUPPORTED, bit<&Page::bFlags1, 3>, never},
+  };
+  publish(replies, flags);
+}
+
+void publishNVMEInfo(const ControllerReplies& replies) {
+  const auto page = replies.page<payload::SENSE_FEATURE_PAGE_D_NVME_SUB_PAGE_1>();
+  const bool supported = page.bNVMeFlags & 1, configurable = page.bNVMeFlags & 2;
+  replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_SUPPORTS_NVME, supported);
+  if (!supported) return;
+  replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_SUPPORTS_NVME_CONFIGURATION, configurable);
+  if (configurable) replies.controller.Publish(names::ATTR_NAME_NVME_MAX_STRIPSIZE_KB, page.wMaxNVMeStripSize);
+}
+
+void publishBackplaneDiscoveryProtocolInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_7_BP_DISCOVERY_PROTOCOL;
+  constexpr Core::Rule<Page> rules[] = {
+      {names::ATTR_NAME_REBOOT_REQUIRED_FOR_BACKPLANE_DISCOVERY_PROTOCOL, [](const Page&) { return false; }},
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_BP_DISCOVERY_PROTOCOL_CMD_GET_CURRENT,
+       Core::as_flag<&Page::bSupportedSubCommands, 0>},
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_BP_DISCOVERY_PROTOCOL_CMD_GET_NEXT_REBOOT,
+       Core::as_flag<&Page::bSupportedSubCommands, 1>},
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_BP_DISCOVERY_PROTOCOL_CMD_SET_NEXT_REBOOT,
+       Core::as_flag<&Page::bSupportedSubCommands, 2>},
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_BP_DISCOVERY_PROTOCOL_CMD_GET_DEFAULTS,
+       Core::as_flag<&Page::bSupportedSubCommands, 3>},
+  };
+  const auto page = replies.page<Page>();
+  const bool supported = page.PageHeader.bPageCode != 0;
+  replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_SUPPORTS_BP_DISCOVERY_PROTOCOL_CONFIG, supported);
+  if (supported) Core::publish(replies.controller, page, rules);
+}
+
+void publishCommandInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_2_PERFORM_DEVICE_MGMT;
+  const auto page = replies.page<Page>();
+  bool supported = bit<&Page::dwDetailBitsSupported, 0>(page);
+  if (!replies.senseFeatureSupported) {
+    const std::string& name = replies.controller.getValueFor(names::ATTR_NAME_CONTROLLER_NAME);
+    const std::string& family = replies.controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY);
+    const std::string& version = replies.controller.getValueFor(names::ATTR_NAME_FIRMWARE_VERSION);
+    supported = name.find("ATTR_VALUE_CONTROLLER_NAME_KELMAR") != name.npos ||
+                (family.find(names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN) != family.npos &&
+                 std::strtof(version.c_str(), nullptr) >= 4.5f);
+  }
+  replies.controller.PublishFlag(names::ATTR_NAME_REQUERY_COMMAND_SUPPORTED, supported);
+}
+
+void publishIdentifyControllerSupportInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_4_ID_CONTROLLER;
+  const auto page = replies.page<Page>();
+  constexpr Core::Rule<Page> rules[] = {
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_REBOOT_REASONS, Core::as_flag<&Page::bFlags1, 1>},
+      {names::ATTR_NAME_CONTROLLER_SUPPORTS_MARKETING_REV_MINOR_FIELD, Core::as_flag<&Page::bFlags1, 2>},
+  };
+  Core::publish(replies.controller, page, rules);
+}
+
+void publishManufacturingDataInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_8_MANUFACTURING_DATA;
+  const auto page = replies.page<Page>();
+  replies.controller.Publish(names::ATTR_NAME_CONTROLLER_MANUFACTURING_DATA_FORMAT,
+                             page.bOEMID == 1 ? names::ATTR_VALUE_CONTROLLER_MANUFACTURING_DATA_FORMAT_OEM1
+                                              : names::ATTR_VALUE_CONTROLLER_MANUFACTURING_DATA_FORMAT_DEFAULT);
+}
+
+}  // namespace
+
+/// In the order in which one can build on another.
+void publishControllerFeatureInfo(const ControllerReplies& replies) {
+  publishSoftwareRAIDInfo(replies);
+  publishOrthwickInfo(replies);
+  publishCommandInfo(replies);
+  publishIdentifyControllerSupportInfo(replies);
+  publishControllerParamsInfo(replies);
+  publishNVMEInfo(replies);
+  publishBackplaneDiscoveryProtocolInfo(replies);
+  publishManufacturingDataInfo(replies);
+}
+
+}  // namespace Operations

@@ -1,0 +1,58 @@
+// A RAID controller of the KestroArray family: its arrays, drives, enclosures and ports hang below it.
+#pragma once
+
+#include "base/payloads.hpp"
+#include "storage/command/concrete_devices.hpp"
+#include "storage/core/device.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/schema/feature_pages.hpp"
+
+namespace Schema {
+
+class ArrayController : public Core::Device, public ConcreteBMICDevice, public ConcreteSCSIDevice {
+ public:
+  /// What the controller can do, as it tells itself.
+  struct Support {
+    bool allowRAID56 = true;
+    bool allowNWayMirror = false;
+    bool RAID5Supported = false;
+    bool extendedDrivemapSupport = false;
+    bool over2TBSupport = false;
+    bool splitMirrorSupport = false;
+    bool isKestroArrayMode = true;  ///< RAID; otherwise it only passes its drives on
+    bool powerlessTransform = false;
+    std::uint32_t transformationMemorySize = 0;
+  };
+
+  ArrayController(const std::string& handle, std::uint16_t maxLogicalUnits, std::uint16_t maxPhysicalUnits,
+                  std::string uniqueId)
+      : Device(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER),
+        ConcreteBMICDevice(handle, maxLogicalUnits, maxPhysicalUnits),
+        ConcreteSCSIDevice(handle),
+        uniqueId_(std::move(uniqueId)) {}
+
+  Support support;
+  /// `senseFeature` counts when the controller has feature pages.
+  void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify,
+                         const SenseFeature& senseFeature, bool hasSenseFeature);
+
+  void SetControllerStatusNotOk(std::string_view state);
+
+  // Of any controller, a failed one too.
+  static bool IsOFARunning(const Core::AttributeSource& controller);
+  static bool IsOFADelayedOrPending(const Core::AttributeSource& controller);
+
+ private:
+  std::string key() const override { return uniqueId_; }
+  std::string toStringImpl() const override { return "AC:" + uniqueId_; }
+  void UpdateWith(const Core::Device& found) override;
+  /// Arrays come last: they are read when their drives have been.
+  int rank(const Core::Device& child) const override { return child.type() == names::ATTR_VALUE_TYPE_ARRAY; }
+
+  std::string uniqueId_;
+};
+
+/// Refuses work below a controller that is activating new firmware.
+extern const Core::Filter notDuringActivation;
+
+}  // namespace Schema

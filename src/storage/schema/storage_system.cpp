@@ -1,0 +1,19 @@
+#include "storage/schema/storage_system.hpp"
+
+#include "storage/core/relatives.hpp"
+#include "storage/schema/array_controller.hpp"
+#include "storage/schema/failed_array_controller.hpp"
+
+namespace Schema {
+
+std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device) {
+  return Core::findUp<ArrayController, FailedArrayController>(device);
+}
+
+std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number) {
+  const auto parent = device.pParent();
+  const auto system = parent ? arrayControllerFinder(*parent) : nullptr;
+  return (system ? system->toString() : "") + "," + tag + ":" + std::to_string(number);
+}
+
+}  // namespace Schema

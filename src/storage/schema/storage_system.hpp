@@ -1,0 +1,14 @@
+// What a device of the tree belongs to: an array controller, or one that can't be used.
+#pragma once
+
+#include "storage/core/device.hpp"
+
+namespace Schema {
+
+/// From the device itself upwards. Null when there is none.
+std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device);
+
+/// The id of a device that its storage system knows by a number: what lies between the two doesn't count.
+std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number);
+
+}  // namespace Schema
