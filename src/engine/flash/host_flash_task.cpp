@@ -108,6 +108,7 @@ void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
       flashed = hardware.KA_Flash(controller.getID(), image);
     }
   }
+  heartbeat();
   logger().printf(logs, "%s\n", result(flashed));
   hal::succeeds([&] {
     setNVRAM(controller);

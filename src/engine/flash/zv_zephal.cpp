@@ -17,7 +17,6 @@ namespace {
 using hal::FlashDevice::Disk;
 using S = hal::AttributeSymbols;
 using Program = std::vector<DDFF::Instruction>;
-using Bytes = hal::StorageApiInterface::Bytes;
 namespace Flags = DDFF::INSTRUCTION;
 
 constexpr std::uint8_t command_timeout = 60;

@@ -1,5 +1,5 @@
-// Builds the package by which a KestroArray controller installs firmware on one of its drives: the drive and the
-// version, the image, and the program of SCSI commands that brings the one to the other.
+// Builds the package from which a KestroArray controller installs firmware on one of its drives. It names the drive and
+// the version, and holds the image and the SCSI commands that send it.
 #pragma once
 
 #include <cstddef>
