@@ -6,6 +6,7 @@ void Hardware::add(const std::string& id, const std::string& type, Attributes at
 }
 
 std::string Hardware::getAttribute(const std::string& id, const std::string& name) {
+  if (hangs) throw BusyException();
   const auto device = devices.find(id);
   if (device == devices.end()) return {};
   const auto attribute = device->second.attributes.find(name);
@@ -30,6 +31,7 @@ std::string Hardware::call(const char* name, const std::string& id, std::initial
   for (const int number : numbers) text += " " + std::to_string(number);
   calls.push_back(text);
   on_call(text);
+  if (hangs) throw BusyException();
   return text;
 }
 

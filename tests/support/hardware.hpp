@@ -37,6 +37,8 @@ class Hardware : public hal::StorageApiInterface {
   /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one, and "last
   /// SCSI_WriteBuffer" for the last command of an image.
   std::set<std::string> failing;
+  /// As long as a driver hangs, everybody is refused.
+  bool hangs = false;
   std::vector<std::string> calls;
   std::vector<Sent> sent;
   /// Called with each call before it is answered.

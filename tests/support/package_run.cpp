@@ -17,7 +17,7 @@ PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = Com
   write_file("746469736b00.bin", image);  // for drives of any model
 }
 
-void PackageRun::add_drive(const std::string& id, Hardware::Attributes attributes) {
+void PackageRun::add_drive(const std::string& id, Hardware::Attributes attributes, const std::string& controller) {
   attributes.insert({{hardware->PhysicalDriveAttrInterface, hardware->PhysicalDriveAttrInterfaceValueSAS},
                      {hardware->PhysicalDriveAttrVendor, hardware->PhysicalDriveAttrVendorValueQN},
                      {hardware->PhysicalDriveAttrModel, "QN XY100"},
@@ -25,7 +25,9 @@ void PackageRun::add_drive(const std::string& id, Hardware::Attributes attribute
                      {hardware->PhysicalDriveAttrSerialNumber, "S" + id},
                      {hardware->PhysicalDriveAttrStatus, hardware->PhysicalDriveAttrStatusValueOk},
                      {hardware->PhysicalDriveAttrFastWrBufModes, "11"}});
-  hardware->add(id, hardware->NonKestroDriveAttrNameType, std::move(attributes), "adapter");
+  const bool behind_adapter = controller == "adapter";
+  hardware->add(id, behind_adapter ? hardware->NonKestroDriveAttrNameType : hardware->PhysicalDriveAttrNameType,
+                std::move(attributes), controller);
 }
 
 hal::FlashDeviceBase* PackageRun::device(const std::string& id) const {

@@ -18,8 +18,10 @@ class PackageRun {
 
   PackageRun();
 
-  /// Adds a healthy drive behind a host bus adapter that runs version 0001, but for what `attributes` say.
-  void add_drive(const std::string& id, Hardware::Attributes attributes = {});
+  /// Adds a healthy drive that runs version 0001, but for what `attributes` say. It is behind the host bus adapter, or
+  /// behind a controller that the test added.
+  void add_drive(const std::string& id, Hardware::Attributes attributes = {},
+                 const std::string& controller = "adapter");
   void take_inventory() { context->system.refreshHardwareInventory(*hardware); }
   hal::FlashDeviceBase* device(const std::string& id) const;
   void write_file(const std::string& name, const std::string& text) const;

@@ -23,16 +23,6 @@ Pauses& pauses() {
   return all;
 }
 
-/// False too when the hardware hangs: nothing gets through to it then, and what follows will tell.
-template <class Command>
-bool succeeds(Command&& command) {
-  try {
-    return command();
-  } catch (const hal::StorageApiInterface::BusyException&) {
-    return false;
-  }
-}
-
 }  // namespace
 
 // The lock isn't held during a command, which may never return.
@@ -47,7 +37,7 @@ BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* cont
     ++pause.holders;
     if (pause.succeeded) return;
   }
-  if (!succeeds([&] { return controller_->getInterface()->BMIC_PauseBackgroundActivity(id); })) return;
+  if (!hal::succeeds([&] { return controller_->getInterface()->BMIC_PauseBackgroundActivity(id); })) return;
   const CommonLock lock(pauses().mutex);
   pauses().by_controller[id].succeeded = true;
 }
@@ -61,7 +51,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     if (--pause.holders > 0) return;
     pause = {};
   }
-  succeeds([&] { return controller_->getInterface()->BMIC_ResumeBackgroundActivity(id); });
+  hal::succeeds([&] { return controller_->getInterface()->BMIC_ResumeBackgroundActivity(id); });
 }
 
 }  // namespace KestroComponent

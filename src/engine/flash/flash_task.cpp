@@ -21,11 +21,18 @@ using namespace Extensions;
 
 namespace {
 
-constexpr int engineering = ComponentLogger::engineering;
 constexpr int terminal = ComponentLogger::terminal;
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
 
 constexpr char rule[] = "===========================================================\n";
+
+/// What a device says of itself is made of attributes, and those can't be read while a driver hangs.
+std::string text_or_id(const FlashDeviceBase& device, std::string (FlashDeviceBase::*text)() const) {
+  try {
+    return (device.*text)();
+  } catch (const hal::StorageApiInterface::BusyException&) {
+    return device.getID();
+  }
+}
 
 }  // namespace
 
@@ -58,7 +65,7 @@ void FlashTask::flash(FlashDeviceBase& device) {
   const auto count = [&](ComponentLogger::EventType event) { logger().logEvent(event); };
   try {
     if (interrupted) {
-      logger().printf(engineering, "Canceling Flash of <%s>\n", device.title().c_str());
+      logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
       throw FlashingInterruptException();
     }
     report_begin(device);
@@ -90,6 +97,15 @@ void FlashTask::flash(FlashDeviceBase& device) {
 void FlashTask::require_node(const FlashDeviceBase& device) {
   if (!device.getInterface() || !device.getCtrl() || !device.getCtrl()->getInterface())
     throw InternalErrorException() << "Invalid NULL device node or HW interface\n";
+}
+
+std::string FlashTask::name_of(const FlashDeviceBase& device) {
+  std::string name = "Device " + text_or_id(device, &FlashDeviceBase::title);
+  hal::succeeds([&] {
+    name += " of type " + std::to_string(device.type());
+    return true;
+  });
+  return name;
 }
 
 void FlashTask::report_begin(const FlashDeviceBase& device) const {
@@ -127,6 +143,18 @@ void FlashTask::checkDevice(FlashDeviceBase& device) {
   if (!ignored) throw FlashNotAllowedException() << "The device status is no longer OK.";
 }
 
+void FlashTask::check_relatives(const FlashDeviceBase& device) const {
+  hal::Health health = device.areAssociatesOk();
+  if (health) health = device.areAcquaintancesOk();
+  if (health) return;
+  const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
+  logger().printf(
+      engineering,
+      ignored ? "Status of device %s associate is now %s, ignoring...\n" : "Status of device %s associate is now %s\n",
+      device.title().c_str(), health.status.c_str());
+  if (!ignored) throw FlashNotAllowedException() << "Usually this is because an Array/LUN has become degraded.";
+}
+
 void FlashTask::report_end(FlashDeviceBase& device, int status, const std::string& message) {
   try {
     require_node(device);
@@ -134,8 +162,8 @@ void FlashTask::report_end(FlashDeviceBase& device, int status, const std::strin
     if (!text.empty()) text += "\n";
     check_afterwards(device);
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), status, text.c_str());
-    logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, device.toStr().c_str(), text.c_str(),
-                    rule, rule);
+    logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule,
+                    text_or_id(device, &FlashDeviceBase::toStr).c_str(), text.c_str(), rule, rule);
     logger().printf(terminal, "%s", text.c_str());
     update_status(device, status, text);
   } catch (const std::exception&) {
@@ -174,6 +202,13 @@ std::string FlashTask::getTargetFirmwareVersion(const FlashDeviceBase& device) c
   return version.empty() ? run_->component.getVersion() : version;
 }
 
+std::string FlashTask::confirmed_by_component(const std::string& version) const {
+  const std::string expected = run_->component.getVersion();
+  if (version == expected) return version;
+  throw InternalErrorException() << "Firmware file version mismatch with configuration XML file\n"
+                                 << "Expecting " << expected << " but was " << version;
+}
+
 hal::StorageApiInterface::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
   heartbeat();
   try {
@@ -201,7 +236,7 @@ void FlashTask::load_image(const FlashDeviceBase& device) {
 
 std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
-  for (const FlashDeviceBase* device : devices_) titles.push_back(device->title());
+  for (const FlashDeviceBase* device : devices_) titles.push_back(text_or_id(*device, &FlashDeviceBase::title));
   std::string text = "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(status_);
   if (!error_.empty()) text += "\n  " + String::replaceAll(String::trim(error_), "\n", "\n  ");
   return text + "\n";

@@ -44,6 +44,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
  protected:
   static constexpr Period MAX_HEARTBEAT_PERIOD = std::chrono::seconds(30);
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE = std::chrono::seconds(120);
+  /// For devices that take a whole image without a beat.
+  static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   /// Flashes one device, and leaves by the outcome.
   virtual void tryFlashDevice(hal::FlashDeviceBase& device) = 0;
@@ -57,6 +59,18 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   /// Leaves by an outcome when the device or its controller can't be reached.
   static void require_node(const hal::FlashDeviceBase& device);
+  /// Leaves by an outcome when a device that this one works with isn't well, such as a drive's array.
+  void check_relatives(const hal::FlashDeviceBase& device) const;
+  /// The version, unless the package's description names another: then it leaves by an outcome.
+  std::string confirmed_by_component(const std::string& version) const;
+  /// "Device TITLE of type N", for an outcome. It works while a driver hangs, too.
+  static std::string name_of(const hal::FlashDeviceBase& device);
+
+  // Where a line of the log goes.
+  static constexpr int engineering = ComponentLogger::engineering;
+  static constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
+  /// How a step is said to have ended there.
+  static const char* result(bool success) { return success ? "success" : "failure"; }
 
   RunContext& context() const { return *run_; }
   ComponentLogger& logger() const { return run_->logger; }

@@ -155,4 +155,15 @@ class StorageApiInterface : public AttributeSymbols {
   CommonRecursiveMutex lock_;
 };
 
+/// Sends a command without which the work goes on. False too when the hardware hangs: nothing gets through to it then,
+/// and what follows will tell.
+template <class Command>
+bool succeeds(Command&& command) {
+  try {
+    return command();
+  } catch (const StorageApiInterface::BusyException&) {
+    return false;
+  }
+}
+
 }  // namespace hal

@@ -1,0 +1,252 @@
+#include "engine/flash/disk_flash_task.hpp"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "base/deferred_package.hpp"
+#include "base/text.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/system_interface.hpp"
+#include "engine/runtime/version.hpp"
+
+namespace KestroComponent {
+
+using hal::FlashDevice::Disk;
+using S = hal::AttributeSymbols;
+
+namespace {
+
+bool is_immediate(const Disk& disk) { return disk.getFlashType() == Disk::FlashType::ndu; }
+
+const char* flash_type(bool immediate) { return immediate ? "immediate" : "deferred"; }
+
+/// Of a package that the drive's controller holds.
+bool set_package_status(const Disk& disk, std::uint32_t status) {
+  return hal::succeeds([&] { return disk.getInterface()->BMIC_SetDeferredUpdateStatus(disk.getID(), status); });
+}
+
+/// Has a controller in RAID mode look at its packages again.
+void refresh_package_status(const Disk& disk) {
+  const std::string& raid = disk.getInterface()->CtrlAttrControllerModeValueKa;
+  hal::succeeds([&] {
+    return disk.getCtrl()->getAttr(&S::CtrlAttrControllerMode) == raid &&
+           set_package_status(disk, DDFF::STATUS::DDFF_REFRESH);
+  });
+}
+
+/// The subcommand of DOWNLOAD MICROCODE that does what the mode of WRITE BUFFER does.
+int microcode_mode(int mode) { return mode == 0x07 ? 0x03 : mode == 0x05 ? 0x07 : mode; }
+
+}  // namespace
+
+void DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
+  require_node(device);
+  auto* const disk = dynamic_cast<Disk*>(&device);
+  if (!disk) throw InternalErrorException() << name_of(device) << " is not a flashable device";
+
+  const auto buffer = Extensions::String::toNumber<std::uint32_t>(disk->getAttr(&S::PhysicalDriveAttrDevBufSize));
+  const std::size_t size = getFirmwareImageFor(*disk).size();
+  if (buffer != 0 && buffer < size)
+    logger().printf(engineering, "Device %s buffer size of %u is too small for FW image of size %zu\n",
+                    disk->getID().c_str(), buffer, size);
+
+  const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
+  if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(&S::PhysicalDriveAttrInterface)))
+    tryNVMEFlash(*disk);
+  if (!behind_adapter && disk->useZephal(disk->getFlashType())) tryZephalDiskFlash(*disk);
+  tryDirectDiskFlash(*disk);
+}
+
+void DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  require_node(device);
+  const std::string expected = device.getAttr(&S::PhysicalDriveAttrSerialNumber);
+  FlashTask::checkDevice(device);
+  const std::string current = device.getAttr(&S::PhysicalDriveAttrSerialNumber);
+  if (current != expected) {
+    logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n",
+                    device.title().c_str(), expected.c_str(), current.c_str());
+    if (expected.find(current) != std::string::npos)
+      logger().printf(engineering, "The device's serial number has been truncated.\n");
+    else if (current.find(expected) != std::string::npos)
+      logger().printf(engineering, "The device's serial number has changed.\n");
+    else
+      throw FlashNotAllowedException() << "The device's serial number has changed.";
+  }
+  check_relatives(device);
+}
+
+std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
+  return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
+}
+
+std::vector<DiskFlashTask::Mode> DiskFlashTask::write_buffer_modes(const Disk& disk) {
+  std::vector<Mode> modes = disk.getWriteBufferModeDescs();
+  if (modes.empty())
+    throw UnexpectedErrorException() << "no Write Buffer modes available for "
+                                     << (SystemInterface::isOnline() ? "online " : "offline ")
+                                     << flash_type(is_immediate(disk)) << " flash\n";
+  return modes;
+}
+
+bool DiskFlashTask::runs_target(const Disk& disk) {
+  // A drive that changes over may let each question run into the time limit of its command.
+  constexpr Period longest = std::chrono::minutes(Disk::MAX_OFFLINE_NDU_CONF_INQUIRIES + 1);
+  const PeriodGuard patience(*this, longest);
+  return disk.isNDUStatusOk(getTargetFirmwareVersion(disk));
+}
+
+bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
+  return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(&S::PhysicalDriveAttrSPCRev) == "6" &&
+         (mode == 0x05 || mode == 0x07) && disk.getAttr(&S::PhysicalDriveAttrActivateUcode) == "0";
+}
+
+void DiskFlashTask::tryNVMEFlash(const Disk& disk) {
+  const ConstBytes image = getFirmwareImageFor(disk);
+  logger().printf(logs, "Start Flashing NVMe Drive...\n");
+  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+  const bool sent = disk.getInterface()->NVME_WriteBuffer(disk.getID(), image, *this);
+  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
+  if (!sent) throw FlashFailedException() << name_of(disk) << " failed to flash ";
+  throw DeferredFlashSuccessException();
+}
+
+hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
+  hal::StorageApiInterface& hardware = *disk.getInterface();
+  const bool immediate = is_immediate(disk);
+  if (!disk.useDownloadMicrocode())
+    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate, *this);
+  hal::ImageSent sent;
+  for (int attempt = 0; attempt < 3 && !sent; ++attempt)
+    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate, *this);
+  return sent;
+}
+
+void DiskFlashTask::requery(const Disk& disk) const {
+  const hal::DeviceBase& controller = *disk.getCtrl();
+  if (!controller.isType(hal::TypeKestroArray)) return;
+  const bool done =
+      hal::succeeds([&] { return controller.getInterface()->PerformRequeryOperation(controller.getID()); });
+  logger().printf(engineering, "Requery Operation Status : %s ", done ? "success" : "failed");
+}
+
+bool DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
+  const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
+  const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
+  heartbeat();
+  logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
+  const hal::ImageSent sent = send_image(disk, image, way, mode);
+  heartbeat();
+  logger().printf(logs, "%s\n", result(sent));
+  // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
+  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return false;
+  requery(disk);
+  if (!at_once) return true;
+  if (runs_target(disk)) {
+    logger().printf(logs, "Immediate flash confirmed successfully\n");
+    return true;
+  }
+  if (sent && activationIndeterminate(disk, mode)) {
+    logger().printf(logs, "Immediate flash confirmation failed, firmware may activate on reboot\n");
+    throw DeferredFlashSuccessWithLogException();
+  }
+  logger().printf(logs, "Immediate flash confirmation failed\n");
+  return false;
+}
+
+void DiskFlashTask::tryDirectDiskFlash(const Disk& disk) {
+  const bool immediate = is_immediate(disk);
+  const bool at_once = disk.getInterface()->NVME_NDU_Check(disk.getID()) || immediate;
+  const bool behind_array = disk.isType(hal::TypeDrive);
+  const bool sata = disk.isDiskType(Disk::ProtocolSATA);
+  // A package that still waits at the controller would undo this flash.
+  if (behind_array) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+
+  const std::vector<Mode> ways = write_buffer_modes(disk);
+  const ConstBytes image = getFirmwareImageFor(disk);
+  const auto way =
+      std::ranges::find_if(ways, [&](const Mode& each) { return flash_directly(disk, image, each, at_once); });
+  if (way == ways.end()) {
+    if (sata) logger().printf(logs, "Quiesce disk before retrying flash, or perform flash offline\n");
+    throw DirectFlashFailedException() << name_of(disk) << " failed to flash ";
+  }
+  if (immediate && behind_array) refresh_package_status(disk);
+  if (!immediate && sata && way->mode == 0x0E) throw DeferredFlashSuccessPowerCycleException();
+  if (at_once) throw ImmediateFlashSuccessException();
+  throw DeferredFlashSuccessException();
+}
+
+ZVZephal DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>& ways, int mode) {
+  const bool small_table = disk.getCtrl()->getAttr(&S::CtrlAttr4KiBZephal) == "0";
+  const bool immediate = is_immediate(disk);
+  logger().printf(logs, "Build %s mode 0x0%X DDFF buffer: ", flash_type(immediate), mode);
+  const ConstBytes image = getFirmwareImageFor(disk);
+  try {
+    ZVZephal package(disk, {.component = context().component.getFilename(),
+                            .version = getTargetFirmwareVersion(disk),
+                            .image = image,
+                            .mode = mode,
+                            .immediate = immediate,
+                            .tableLimit = small_table ? 1024u : 4096u});
+    if (package.wbMode() != mode) {
+      logger().printf(logs, "Write Buffer mode changed to 0x0%X to meet DDFF instruction limit", package.wbMode());
+      if (std::ranges::find(ways, package.wbMode(), &Mode::mode) == ways.end())
+        logger().printf(logs, "Write Buffer mode 0x0%X is potentially unsupported by drive", package.wbMode());
+    }
+    logger().printf(logs, "success\n");
+    logger().printf(engineering, "%s", package.dump().c_str());
+    return package;
+  } catch (const std::exception& error) {
+    logger().printf(logs, "failure\n");
+    throw ZephalFlashFailedException() << "Error when building Zephal object\n" << error.what();
+  }
+}
+
+bool DiskFlashTask::queue_package(const Disk& disk, ConstBytes package) {
+  heartbeat();
+  logger().printf(logs, "Write DDFF buffer to disk : ");
+  const bool written = disk.getInterface()->BMIC_WriteDeferredUpdate(disk.getID(), package, *this);
+  logger().printf(logs, "%s\n", result(written));
+  if (!written) throw CommandFailureException() << name_of(disk) << " failed BMIC WriteDeferredUpdate";
+  logger().printf(logs, "Set DDFF buffer state to PENDING : ");
+  const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
+  logger().printf(logs, "%s\n", result(pending));
+  return pending;
+}
+
+bool DiskFlashTask::isZephalDeferredStatusOk(const Disk& disk) const {
+  const auto answer = disk.getInterface()->BMIC_SenseDeferredUpdateStatus(disk.getID());
+  if (!answer) throw CommandFailureException() << name_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
+  using Status = payload::SENSE_DEFERRED_UPDATE_STATUS;
+  constexpr std::size_t version_end =
+      offsetof(Status, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
+  if (answer->size() < version_end)
+    throw UnexpectedErrorException() << name_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
+  if (record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE) return false;  // a whole package is no status
+  return field_text(record_at<Status>(*answer).DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk);
+}
+
+void DiskFlashTask::tryZephalDiskFlash(const Disk& disk) {
+  const std::vector<Mode> ways = write_buffer_modes(disk);
+  for (const Mode& way : ways) {
+    if (!queue_package(disk, build_package(disk, ways, way.mode).get())) continue;
+    if (!is_immediate(disk)) {
+      if (isZephalDeferredStatusOk(disk)) logger().printf(logs, "Deferred DDFF flash queued successfully\n");
+      throw DeferredFlashSuccessException();
+    }
+    if (runs_target(disk)) {
+      logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
+      throw ImmediateFlashSuccessException();
+    }
+    if (activationIndeterminate(disk, way.mode)) {
+      logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
+      throw DeferredFlashSuccessWithLogException();
+    }
+    logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
+  }
+  heartbeat();
+  set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+  heartbeat();
+  throw ZephalFlashFailedException() << name_of(disk) << " failed to flash ";
+}
+
+}  // namespace KestroComponent

@@ -1,0 +1,50 @@
+// Flashes drives. A drive behind a host bus adapter takes its image from this task; one behind a KestroArray controller
+// takes it from the controller, where that can: it gets a package with the image and installs it by itself.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/flash/flash_task.hpp"
+#include "engine/flash/zv_zephal.hpp"
+#include "engine/hal/flash_device.hpp"
+
+namespace KestroComponent {
+
+class DiskFlashTask : public FlashTask {
+ public:
+  FLASH_OUTCOME(DirectFlashFailedException, FlashFailedException, 107, "Direct flash failed");
+  FLASH_OUTCOME(ZephalFlashFailedException, FlashFailedException, 107, "Zephal flash failed");
+
+  using FlashTask::FlashTask;
+
+ private:
+  using Disk = hal::FlashDevice::Disk;
+  using Mode = Disk::_WriteBufferModeDesc;
+  using ConstBytes = hal::StorageApiInterface::ConstBytes;
+
+  void tryFlashDevice(hal::FlashDeviceBase& device) override;
+  /// The drive must still be the same one, too.
+  void checkDevice(hal::FlashDeviceBase& device) override;
+  std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
+
+  [[noreturn]] void tryNVMEFlash(const Disk& disk);
+  [[noreturn]] void tryDirectDiskFlash(const Disk& disk);
+  [[noreturn]] void tryZephalDiskFlash(const Disk& disk);
+
+  static std::vector<Mode> write_buffer_modes(const Disk& disk);
+  /// Whether the drive runs the new firmware now.
+  bool runs_target(const Disk& disk);
+  /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
+  static bool activationIndeterminate(const Disk& disk, int mode);
+
+  bool flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
+  hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
+  void requery(const Disk& disk) const;
+
+  ZVZephal build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
+  bool queue_package(const Disk& disk, ConstBytes package);
+  bool isZephalDeferredStatusOk(const Disk& disk) const;
+};
+
+}  // namespace KestroComponent

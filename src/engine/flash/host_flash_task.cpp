@@ -1,0 +1,194 @@
+#include "engine/flash/host_flash_task.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <chrono>
+#include <initializer_list>
+#include <utility>
+
+#include "base/text.hpp"
+#include "engine/hal/device_finder.hpp"
+#include "engine/runtime/files.hpp"
+#include "host/host.hpp"
+
+namespace KestroComponent {
+
+using hal::DeviceBase;
+using hal::FlashDevice::Ctrl;
+using hal::FlashDevice::SEP;
+using S = hal::AttributeSymbols;
+
+namespace {
+
+/// The controllers that keep a downshift byte, by their subsystem identifiers, and the one of them that may take an
+/// image of its own.
+constexpr std::array downshifting = {"103C3351", "103C3354"};
+constexpr const char* with_special_image = "103C3354";
+
+constexpr std::size_t boot_strap_size = 2048;
+/// The checksum behind it makes the sum of both 0.
+constexpr std::size_t downshift_offset = 0x7FD;
+enum : std::uint8_t { no_downshift = 0, downshift_for_good = 1, downshift_for_these_drives = 2 };
+
+/// How many devices behind the controller have all of the values, or with an OrDeviceFinder one of them.
+template <class Finder = DeviceBase::AndDeviceFinder>
+std::size_t count(DeviceBase& controller, std::initializer_list<std::pair<hal::Symbol, std::string>> values) {
+  Finder finder;
+  for (const auto& [symbol, value] : values) finder.add(controller.getInterface()->*symbol, value, true);
+  return controller.find(finder).size();
+}
+
+/// Whether the controller has a processor in an enclosure of this model.
+bool has_enclosure(DeviceBase& controller, const std::string& model) {
+  const hal::StorageApiInterface& names = *controller.getInterface();
+  DeviceBase::AndDeviceFinder finder;
+  finder.add(names.AttrType, names.SEPAttrNameType, true);
+  finder.add(names.SEPAttrProduct, model, false);
+  return !controller.find(finder).empty();
+}
+
+}  // namespace
+
+HostFlashTask::HostFlashTask(std::shared_ptr<RunContext> run, Devices devices, std::string special_enclosure)
+    : FlashTask(std::move(run), logicallySortDevices(std::move(devices))),
+      special_enclosure_(std::move(special_enclosure)) {}
+
+std::string HostFlashTask::known_enclosure() { return SPECIAL_ENCLOSURE; }
+
+FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
+  std::ranges::stable_sort(devices, {}, [](const hal::FlashDeviceBase* device) {
+    const DeviceBase* const controller = device->getCtrl();
+    return std::pair(controller ? controller->getID() : "", device != controller);
+  });
+  return devices;
+}
+
+void HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
+  require_node(device);
+  if (auto* const processor = dynamic_cast<SEP*>(&device)) tryFlash(*processor);
+  auto* const controller = dynamic_cast<Ctrl*>(&device);
+  if (!controller) throw InternalErrorException() << name_of(device) << " is not a flashable Ctrl or SEP device";
+  if (controller->isType(hal::TypeKestroArray)) tryKestroCtrlFlash(*controller);
+}
+
+void HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  FlashTask::checkDevice(device);
+  check_relatives(device);
+}
+
+std::string HostFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
+  const std::string version = FlashTask::getTargetFirmwareVersion(device);
+  return dynamic_cast<const Ctrl*>(&device) ? confirmed_by_component(version) : version;
+}
+
+std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device) const {
+  require_node(device);
+  if (special_enclosure_.empty() || !device.isType(hal::TypeKestroArray) ||
+      upper_case(device.getAttr(&S::CtrlAttrSubSystemIdHex)) != with_special_image ||
+      !has_enclosure(*device.getCtrl(), special_enclosure_))
+    return FlashTask::getFirmwareFileFor(device);
+  logger().printf(engineering, "'%s' is associated with '%s'\n", special_enclosure_.c_str(), device.title().c_str());
+  std::string name = special_enclosure_ + ".bin.fw";
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+  return FileManager::FileInterface::join(context().directory, name);
+}
+
+void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
+  hal::StorageApiInterface& hardware = *controller.getInterface();
+  const hal::StorageApiInterface::ConstBytes image = getFirmwareImageFor(controller);
+  const std::string name = name_of(controller);
+  bool flashed = false;
+  {
+    const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+    flashed = hardware.KA_Flash(controller.getID(), image);
+    if (flashed) {  // each controller is flashed twice
+      heartbeat();
+      host::machine().sleep(std::chrono::milliseconds(500));
+      flashed = hardware.KA_Flash(controller.getID(), image);
+    }
+  }
+  heartbeat();
+  logger().printf(logs, "%s\n", result(flashed));
+  hal::succeeds([&] {
+    setNVRAM(controller);
+    return true;
+  });
+  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
+  logger().printf(logs, "Kestro Array flash confirmed successfully\n");
+  throw DeferredFlashSuccessException();
+}
+
+void HostFlashTask::setNVRAM(Ctrl& controller) const {
+  hal::StorageApiInterface& hardware = *controller.getInterface();
+  const std::string id = controller.getID(), model = controller.getAttr(&S::CtrlAttrSubSystemIdHex);
+  if (controller.getAttr(&S::CtrlCacheAttrStatus) != hardware.CtrlCacheAttrStatusValueOk ||
+      std::ranges::find(downshifting, model) == downshifting.end())
+    return;
+  const auto area = hardware.KA_ReadBootStrap(id, boot_strap_size);
+  if (!area || area->size() < boot_strap_size) return;
+  const std::uint8_t current = area->at(downshift_offset);
+  logger().printf(engineering, "BootStrap values: DOWNSHIFT_BIT [%zx]:%x CHECKSUM_DOWNSHIFT_BIT [%zx]:%x\n",
+                  downshift_offset, current, downshift_offset + 1, area->at(downshift_offset + 1));
+  const std::optional<std::uint8_t> wanted = getDownshiftBit(controller, current);
+  const std::uint8_t value = wanted.value_or(0), check = static_cast<std::uint8_t>(-value);
+  logger().printf(engineering, "%d: New BootStrap values: DOWNSHIFT_BIT_VALUE:%x CHECKSUM_DOWNSHIFT_BIT_VALUE:%x\n",
+                  wanted.has_value(), value, check);
+  if (!wanted) return;
+  const auto write = [&](std::uint8_t byte, std::size_t offset) {
+    return hal::succeeds([&] { return hardware.KA_WriteBootStrap(id, {&byte, 1}, offset); });
+  };
+  if (!write(value, downshift_offset) || write(check, downshift_offset + 1)) return;
+  if (!write(current, downshift_offset))
+    logger().printf(engineering, "The boot-strap of %s is left with a wrong checksum\n", id.c_str());
+}
+
+std::optional<std::uint8_t> HostFlashTask::getDownshiftBit(Ctrl& controller, std::uint8_t current) const {
+  const hal::StorageApiInterface& names = *controller.getInterface();
+  const std::size_t ssds = count<DeviceBase::OrDeviceFinder>(
+      controller, {{&S::PhysicalDriveAttrInterface, names.PhysicalDriveAttrInterfaceValueSSSAS},
+                   {&S::PhysicalDriveAttrInterface, names.PhysicalDriveAttrInterfaceValueSSSATA}});
+  const std::size_t drives = count(controller, {{&S::AttrType, names.PhysicalDriveAttrNameType}});
+  const std::size_t processors = count(controller, {{&S::AttrType, names.SEPAttrNameType}});
+  logger().printf(engineering, "Number of SSDs: %zu Drives: %zu SEPs: %zu\n", ssds, drives, processors);
+  if (current == downshift_for_good) return std::nullopt;
+  const bool qualifies = ssds == 0 && processors <= 1 && drives >= 1 && drives <= 8;
+  const std::uint8_t wanted = qualifies ? downshift_for_these_drives : no_downshift;
+  return wanted == current ? std::nullopt : std::optional(wanted);
+}
+
+bool HostFlashTask::send_image(const SEP& processor) {
+  const hal::StorageApiInterface::ConstBytes image = getFirmwareImageFor(processor);
+  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+  const bool flashed = processor.getInterface()->SEP_Flash(processor.getID(), image);
+  logger().printf(logs, "%s\n", result(flashed));
+  return flashed;
+}
+
+void HostFlashTask::tryFlash(SEP& processor) {
+  const DeviceBase& controller = *processor.getCtrl();
+  const std::string id = controller.getID(), name = name_of(processor);
+  hal::StorageApiInterface& hardware = *controller.getInterface();
+  const bool paused = controller.isType(hal::TypeKestroArray);
+  if (paused && !hardware.BMIC_PauseHotplugEvents(id)) throw FailedPauseHotplugEvents();
+  const auto resume = [&] { return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); }); };
+
+  bool flashed = false;
+  try {
+    flashed = send_image(processor);
+  } catch (const std::exception& error) {
+    logger().printf(logs, "ERROR %s\n", error.what());
+    if (!resume()) throw FailedResumeHotplugEvents();
+    throw;
+  } catch (...) {  // the task was given up
+    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents().what());
+    throw;
+  }
+  if (!resume()) throw FailedResumeHotplugEvents();
+  heartbeat();
+  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
+  logger().printf(logs, "SEP flash confirmed successfully\n");
+  throw DeferredFlashSuccessException();
+}
+
+}  // namespace KestroComponent

@@ -1,0 +1,50 @@
+// Flashes KestroArray controllers, and the enclosure processors behind controllers and host bus adapters.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/flash/flash_task.hpp"
+#include "engine/hal/flash_device.hpp"
+
+namespace KestroComponent {
+
+class HostFlashTask : public FlashTask {
+ public:
+  FLASH_OUTCOME(FailedPauseHotplugEvents, CommandFailureException, 130,
+                "A failure occurred when pausing hot-plug events on the controller");
+  FLASH_OUTCOME(FailedResumeHotplugEvents, CommandFailureException, 130,
+                "A failure occurred when resuming hot-plug events on the controller");
+
+  /// A controller is flashed before the processors behind it. One model of controllers takes an image of its own when
+  /// there is an enclosure of this model behind it; without a name there is none.
+  HostFlashTask(std::shared_ptr<RunContext> run, Devices devices, std::string special_enclosure = known_enclosure());
+
+ private:
+  using Ctrl = hal::FlashDevice::Ctrl;
+  using SEP = hal::FlashDevice::SEP;
+
+  /// The name that the build was given.
+  static std::string known_enclosure();
+  static Devices logicallySortDevices(Devices devices);
+
+  void tryFlashDevice(hal::FlashDeviceBase& device) override;
+  void checkDevice(hal::FlashDeviceBase& device) override;
+  std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
+  std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
+
+  [[noreturn]] void tryKestroCtrlFlash(Ctrl& controller);
+  [[noreturn]] void tryFlash(SEP& processor);
+  bool send_image(const SEP& processor);
+
+  /// Some controllers keep in their boot-strap whether they slow down their links for the drives behind them.
+  void setNVRAM(Ctrl& controller) const;
+  /// What is to stand there, unless it may stay as it is.
+  std::optional<std::uint8_t> getDownshiftBit(Ctrl& controller, std::uint8_t current) const;
+
+  const std::string special_enclosure_;
+};
+
+}  // namespace KestroComponent

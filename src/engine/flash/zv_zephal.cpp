@@ -1,0 +1,204 @@
+#include "engine/flash/zv_zephal.hpp"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/deferred_package.hpp"
+#include "base/text.hpp"
+#include "engine/hal/command/scsi_commands.hpp"
+#include "engine/runtime/common_time.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/system_interface.hpp"
+#include "engine/runtime/version.hpp"
+
+namespace KestroComponent {
+namespace {
+
+using hal::FlashDevice::Disk;
+using S = hal::AttributeSymbols;
+using Program = std::vector<DDFF::Instruction>;
+namespace Flags = DDFF::INSTRUCTION;
+
+constexpr std::uint8_t command_timeout = 60;
+constexpr int activate = 0x0F;
+
+bool activates_by_itself(int mode) { return mode == 0x05 || mode == 0x07; }
+bool needs_activation(int mode) { return mode == 0x0D || mode == 0x0E; }
+
+/// The controller counts the pieces of a package in eight bits.
+constexpr std::size_t most_bytes = 255 * sizeof(payload::ZEPHAL_DDFF_CHUNK);
+
+std::string non_empty(const Disk& disk, hal::Symbol symbol) {
+  std::string value = disk.getAttr(symbol);
+  if (value.empty())
+    throw ZVZephal::EmptyStringException() << "Empty value for attribute: " << disk.getInterface()->*symbol;
+  return value;
+}
+
+int number(const Disk& disk, hal::Symbol symbol) { return Extensions::String::toNumber<int>(disk.getAttr(symbol)); }
+
+template <std::size_t Width>
+void fill(char (&field)[Width], std::string_view text, char rest = ' ') {
+  if (text.empty()) throw ZVZephal::EmptyStringException();
+  std::ranges::fill(field, rest);
+  std::ranges::copy(text.substr(0, Width), field);
+}
+
+/// Also for drives of which no more than that is known.
+bool is_sata(const Disk& disk) {
+  return disk.getAttr(&S::PhysicalDriveAttrInterface).find("SATA") != std::string::npos;
+}
+
+payload::DDFF_STATUS status_record(const Disk& disk) {
+  payload::DDFF_STATUS status{};
+  const CommonTime now;
+  const auto packed = [](int high, int middle, int low) {
+    return static_cast<std::uint32_t>(high << 16 | middle << 8 | low);
+  };
+  status.dwStatus = DDFF::STATUS::DDFF_LOADING;
+  status.dwRequestDate = packed(now.year(), now.month() + 1, now.day());
+  status.dwRequestTime = packed(now.hour(), now.minute(), now.second());
+
+  constexpr std::size_t width = sizeof status.sOldRomVersion;
+  std::string version = non_empty(disk, &S::PhysicalDriveAttrFirmware);
+  if (is_sata(disk)) version = last_four(version);
+  if (version.size() > width)
+    throw ZVZephal::InvalidStringLengthException() << "Expected valid string length for OldRomVersion (" << version
+                                                   << "): (" << version.size() << "/" << width << ")";
+  fill(status.sOldRomVersion, version, '\0');
+  return status;
+}
+
+/// As the drive tells it itself, if it does.
+std::string serial_number(const Disk& disk) {
+  constexpr int page = 0x80;
+  constexpr std::size_t header = 4, longest = 64;
+  const auto answer = disk.getInterface()->SCSI_GetVPDPage(disk.getID(), page, header + longest);
+  if (answer && answer->size() > header && answer->at(1) == page && record_at<be16>(*answer, 2) < longest) {
+    const std::string text(answer->begin() + header, answer->begin() + std::min(answer->size(), header + longest));
+    if (text[0] != '\0') return text.c_str();
+  }
+  const std::string attribute = non_empty(disk, &S::PhysicalDriveAttrSerialNumber);
+  constexpr std::size_t width = 16;
+  return std::string(width - std::min(width, attribute.size()), ' ') + attribute;
+}
+
+std::uint32_t flash_options(const std::string& active, const ZVZephal::Order& order) {
+  const QNDriveVersion before(active), after(order.version);
+  std::uint32_t flags = order.immediate ? DDFF::REQUEST::DDFF_FLAG_IMMED : 0;
+  if (before == after) flags |= DDFF::REQUEST::DDFF_FLAG_REFLASH;
+  if (before > after) flags |= DDFF::REQUEST::DDFF_FLAG_DOWNGRADE;
+  return flags;
+}
+
+payload::DDFF_REQUEST request_record(const Disk& disk, const ZVZephal::Order& order) {
+  payload::DDFF_REQUEST request{};
+  const std::string firmware = non_empty(disk, &S::PhysicalDriveAttrFirmware);
+  const std::string model = non_empty(disk, &S::PhysicalDriveAttrModel);
+  constexpr std::size_t vendor = sizeof request.sDeviceVendorId;
+  if (model.size() <= vendor)
+    throw ZVZephal::InvalidStringLengthException()
+        << "Invalid size of attribute model from disk: There needs to be more than " << vendor
+        << " characters for vendor and product ID";
+
+  request.dwFlags = flash_options(firmware, order);
+  fill(request.sComponentName, order.component);
+  fill(request.sComponentVersion, order.version);
+  fill(request.sComponentROMVersion, order.version);
+  if (disk.isDiskType(Disk::ProtocolSATA)) fill(request.sMinimumEngineVersion, "0102");
+  if (disk.isDiskType(Disk::ProtocolSAS)) fill(request.sMinimumEngineVersion, "0101");
+  fill(request.sDeviceVendorId, model);
+  fill(request.sDeviceProductId, std::string_view(model).substr(vendor));
+  fill(request.sDeviceFWRevision, firmware);
+  fill(request.sDeviceSerialNumber, serial_number(disk), '\0');
+  return request;
+}
+
+/// What a drive does with new firmware decides what has to follow it.
+struct Activation {
+  bool needs_time = false;  ///< before the reset
+  bool needs_reset = false;
+  bool pauses_io = false;      ///< the controller keeps everybody else from the drive meanwhile
+  bool pauses_at_end = false;  ///< already for the image's last piece
+
+  Activation(const Disk& disk, bool immediate) {
+    enum { untold, at_once, after_reset };
+    const bool sata = is_sata(disk), spc4 = number(disk, &S::PhysicalDriveAttrSPCRev) == 6;
+    const int activation = sata ? int{at_once} : number(disk, &S::PhysicalDriveAttrActivateUcode);
+    needs_reset = spc4 && activation != at_once;
+    needs_time = needs_reset && activation != after_reset;
+    pauses_io = immediate && SystemInterface::isOnline() && (sata || number(disk, &S::PhysicalDriveAttrTFWDL) == 0);
+    pauses_at_end = pauses_io && !(spc4 && activation == after_reset);
+  }
+};
+
+DDFF::Instruction write_buffer(const hal::CDB& command, bool pause_io) {
+  payload::DDFF_SCSI_INST instruction = DDFF::scsi_instruction(command.get());
+  instruction.bTimeout = command_timeout;
+  instruction.wFlags = pause_io ? Flags::DDFF_PAUSE_IO : 0;
+  instruction.dwSCSIParameterFlags = Flags::DDFF_DATA_OUT;
+  instruction.dwDataOffset = static_cast<std::uint32_t>(command.segment().offset);
+  instruction.dwDataLength = static_cast<std::uint32_t>(command.segment().size);
+  return instruction;
+}
+
+bool is_write_buffer(const DDFF::Instruction& instruction) {
+  const auto scsi = std::bit_cast<payload::DDFF_SCSI_INST>(instruction.bytes());
+  return scsi.bTag == 'S' && scsi.bCDB[0] == 0x3B;
+}
+
+/// A command that may fail.
+DDFF::Instruction attempt(const hal::CDB& command, std::uint16_t repetitions) {
+  payload::DDFF_SCSI_INST instruction = DDFF::scsi_instruction(command.get());
+  instruction.bTimeout = command_timeout;
+  instruction.wFlags = Flags::DDFF_IGNORE_ERRORS;
+  instruction.wRepeatCount = repetitions;
+  instruction.wRepeatDelay = repetitions ? 500 : 0;
+  return instruction;
+}
+
+Program program_for(const Activation& activation, int mode, std::size_t image_size, std::size_t segment_size) {
+  Program program = {attempt(hal::RequestSense(0, false), 0)};
+  const std::vector<hal::CDB> pieces = hal::WriteBuffer(mode, image_size, 0, segment_size);
+  for (const hal::CDB& piece : pieces)
+    program.push_back(
+        write_buffer(piece, activates_by_itself(mode) && activation.pauses_at_end && &piece == &pieces.back()));
+  if (activates_by_itself(mode)) {
+    if (activation.needs_time) program.push_back(DDFF::sleep_instruction(10000));
+    if (activation.needs_reset) program.push_back(DDFF::bus_device_reset_instruction());
+  } else if (needs_activation(mode)) {
+    program.push_back(write_buffer(hal::WriteBuffer(activate, 0, 0).front(), activation.pauses_io));
+  }
+  program.push_back(DDFF::sleep_instruction(2000));
+  program.push_back(attempt(hal::StartStopUnit(false, true), 120));
+  program.push_back(attempt(hal::TestUnitReady(), 120));
+  return program;
+}
+
+/// When the program is too long for the controller, the image goes out in one piece, for which a SATA drive may need
+/// another mode.
+Program program_within_limit(const Disk& disk, const ZVZephal::Order& order, int& mode) {
+  const Activation activation(disk, order.immediate);
+  Program program = program_for(activation, mode, order.image.size(), hal::DEFAULT_MAX_SEGMENT_SIZE);
+  const std::size_t room = (order.tableLimit - DDFF::fixed_size) / sizeof(DDFF::Instruction::Bytes);
+  if (mode == 0x05 || program.size() <= room) return program;
+
+  constexpr std::size_t page = 4096, most_for_sata = 65536;
+  const auto others = program.size() - std::ranges::count_if(program, is_write_buffer) + needs_activation(mode);
+  const std::size_t piece = order.image.size() / (room - others);
+  if ((piece + page - 1) / page * page >= most_for_sata && is_sata(disk)) mode = 0x05;
+  return program_for(activation, mode, order.image.size(), order.image.size());
+}
+
+}  // namespace
+
+ZVZephal::ZVZephal(const Disk& disk, const Order& order) : mode_(order.mode) {
+  const payload::DDFF_STATUS status = status_record(disk);
+  const payload::DDFF_REQUEST request = request_record(disk, order);
+  package_ = DDFF::package(status, request, program_within_limit(disk, order, mode_), order.image);
+  if (package_.size() > most_bytes)
+    throw ZephalOverflowException() << "A controller takes packages of up to " << most_bytes << " bytes, not of "
+                                    << package_.size();
+}
+
+}  // namespace KestroComponent

@@ -1,0 +1,226 @@
+#include "engine/flash/disk_flash_task.hpp"
+
+#include <gtest/gtest.h>
+
+#include "base/text.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "tests/support/package_run.hpp"
+
+using namespace KestroComponent;
+
+namespace {
+
+using S = hal::AttributeSymbols;
+using FlashType = hal::FlashDeviceBase::FlashType;
+constexpr FlashType ndu = FlashType::ndu, deferred = FlashType::deferred;
+
+/// What a drive is, besides a SAS drive behind a host bus adapter that takes modes 7 and 0Eh.
+using Attributes = std::vector<std::pair<hal::Symbol, std::string>>;
+
+struct DiskFlash : PackageRun, testing::Test {
+  DiskFlash() {
+    unsetenv("ZIDOVUD");
+    hardware->failing = {"NVME_NDU_Check"};
+  }
+
+  /// With "array" the drive is behind a KestroArray controller that installs firmware itself; one in HBA mode doesn't.
+  void add(const std::string& controller, const Attributes& attributes) {
+    const std::string mode =
+        controller == "hba mode" ? hardware->CtrlAttrControllerModeValueHba : hardware->CtrlAttrControllerModeValueKa;
+    hardware->devices.erase("drive");
+    hardware->add(controller,
+                  controller == "adapter" ? hardware->HbaAttrAdapterTypeValueGeneric : hardware->CtrlAttrNameType,
+                  {{hardware->CtrlAttrControllerMode, mode}, {hardware->CtrlAttrImmediate, "1"}});
+    Hardware::Attributes all = {{hardware->PhysicalDriveAttrModel, "VENDOR01MODEL-X"},
+                                {hardware->PhysicalDriveAttrImmediate, "1"}};
+    for (const auto& [symbol, value] : attributes) all[(*hardware).*symbol] = value;
+    add_drive("drive", all, controller);
+  }
+
+  /// The version that the drive tells from now on.
+  void runs(std::string_view version) {
+    Hardware::Bytes inquiry(95), identity(512);
+    std::ranges::copy(version, inquiry.begin() + 32);
+    for (std::size_t i = 0; i < version.size(); ++i) identity[46 + (i ^ 1)] = version[i];
+    hardware->answers["SCSI_Inquiry drive"] = inquiry;
+    hardware->answers["ATA_IdentifyDevice drive"] = identity;
+  }
+
+  int flash(FlashType type) {
+    take_inventory();
+    hardware->sent.clear();
+    device("drive")->setFlashType(type, true);
+    DiskFlashTask task(context, {device("drive")});
+    task.run();
+    said = task.toStr();
+    return task.exitStatus();
+  }
+
+  /// All that was sent for the flash itself.
+  std::string commands() const {
+    std::vector<std::string> calls;
+    for (const Hardware::Sent& sent : hardware->sent)
+      if (!sent.call.starts_with("BMIC_PauseB") && !sent.call.starts_with("BMIC_ResumeB")) calls.push_back(sent.call);
+    return Extensions::Container::join(calls, ", ");
+  }
+
+  std::string said;
+};
+
+const std::string sata = S().PhysicalDriveAttrInterfaceValueSATA;
+
+TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
+  const struct {
+    const char* controller;
+    Attributes drive;
+    FlashType type;
+    int status;
+    const char* commands;
+  } cases[] = {
+      {"adapter", {}, deferred, 21, "NVME_NDU_Check drive, SCSI_WriteBuffer drive 14 0 0"},
+      {"adapter", {}, ndu, 20, "NVME_NDU_Check drive, SCSI_WriteBuffer drive 7 0 1"},
+      {"adapter",
+       {{&S::PhysicalDriveAttrInterface, sata}},
+       ndu,
+       20,
+       "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 3 1"},
+      {"adapter",
+       {{&S::PhysicalDriveAttrInterface, sata}, {&S::PhysicalDriveAttrFastWrBufModes, "16"}},
+       ndu,
+       20,
+       "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 7 1"},
+      {"adapter",
+       {{&S::PhysicalDriveAttrInterface, sata},
+        {&S::PhysicalDriveAttrFastWrBufModes, "5"},
+        {&S::PhysicalDriveAttrPOA_SUP, "1"},
+        {&S::PhysicalDriveAttrHRA_SUP, "1"}},
+       deferred,
+       21,
+       "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 13 0"},
+      {"adapter",
+       {{&S::PhysicalDriveAttrInterface, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
+       deferred,
+       21,
+       "NVME_WriteBuffer drive"},
+      {"hba mode",
+       {},
+       deferred,
+       21,
+       "NVME_NDU_Check drive, BMIC_SetDeferredUpdateStatus drive 8, SCSI_WriteBuffer drive 14 0 0, "
+       "PerformRequeryOperation hba mode"},
+      {"array", {}, deferred, 21, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
+      {"array", {}, ndu, 20, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
+  };
+  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = Hardware::Bytes(156);
+  runs("0002");
+  for (const auto& each : cases) {
+    add(each.controller, each.drive);
+    EXPECT_EQ(flash(each.type), each.status) << said;
+    EXPECT_EQ(commands(), each.commands);
+    std::string received;
+    for (const auto& [call, data] : hardware->sent) {
+      const bool package = call.starts_with("BMIC_WriteDeferredUpdate");
+      const std::size_t start = package ? record_at<payload::DDFF_HEADER>(data).dwDataOffset.value() : 0;
+      received.append(data.begin() + start, data.end());
+    }
+    EXPECT_EQ(received, image) << each.commands;
+  }
+}
+
+TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
+  const Attributes untold = {{&S::PhysicalDriveAttrSPCRev, "6"}, {&S::PhysicalDriveAttrActivateUcode, "0"}};
+  const Attributes serial_ata = {{&S::PhysicalDriveAttrInterface, sata}};
+  const Attributes up_to_date = {{&S::PhysicalDriveAttrFirmware, "0002"}};
+  const struct {
+    const char* controller;
+    Attributes drive;
+    FlashType type;
+    std::set<std::string> failing;
+    const char* version;  ///< that the drive tells after the flash
+    int status;
+  } cases[] = {
+      {"adapter", {}, deferred, {"SCSI_WriteBuffer"}, "0002", 107},
+      {"adapter", {}, deferred, {"last SCSI_WriteBuffer"}, "0002", 107},
+      {"adapter", {}, ndu, {"SCSI_WriteBuffer"}, "0002", 107},
+      {"adapter", {}, ndu, {"last SCSI_WriteBuffer"}, "0002", 20},
+      {"adapter", {}, ndu, {"last SCSI_WriteBuffer"}, "0001", 107},
+      {"adapter", up_to_date, ndu, {"last SCSI_WriteBuffer"}, "0002", 107},
+      {"adapter", untold, ndu, {"last SCSI_WriteBuffer"}, "0001", 107},
+      {"adapter", untold, ndu, {}, "0001", 101},
+      {"adapter", {}, ndu, {}, "0001", 107},
+      {"adapter", {{&S::PhysicalDriveAttrFastWrBufModes, "0"}}, ndu, {}, "0002", 140},
+      {"adapter", serial_ata, ndu, {"ATA_DownloadMicrocode"}, "0002", 107},
+      {"adapter", serial_ata, ndu, {}, "0001", 107},
+      {"adapter",
+       {{&S::PhysicalDriveAttrInterface, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
+       deferred,
+       {"NVME_WriteBuffer"},
+       "0002",
+       107},
+      {"array", {{&S::PhysicalDriveAttrModel, "VENDOR01"}}, deferred, {}, "0002", 107},
+      {"array", {}, deferred, {"BMIC_WriteDeferredUpdate"}, "0002", 130},
+      {"array", {}, deferred, {"BMIC_SetDeferredUpdateStatus"}, "0002", 107},
+      {"array", {}, deferred, {}, "0002", 130},  // its answer to the question for the package's status is missing
+      {"array", {}, ndu, {}, "0001", 107},
+      {"array", untold, ndu, {}, "0001", 101},
+  };
+  for (const auto& each : cases) {
+    add(each.controller, each.drive);
+    hardware->failing = each.failing;
+    hardware->failing.insert("NVME_NDU_Check");
+    runs(each.version);
+    EXPECT_EQ(flash(each.type), each.status) << &each - cases << ": " << said << commands();
+  }
+}
+
+TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
+  add("array", {{&S::PhysicalDriveAttrFastWrBufModes, "24"}});
+  runs("0001");
+  EXPECT_EQ(flash(ndu), 107);
+  const std::string once = "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2, ";
+  EXPECT_EQ(commands(), once + once + "BMIC_SetDeferredUpdateStatus drive 8");
+
+  add("adapter", {{&S::PhysicalDriveAttrInterface, sata}, {&S::PhysicalDriveAttrFastWrBufModes, "11"}});
+  hardware->failing.insert("ATA_DownloadMicrocode");
+  EXPECT_EQ(flash(ndu), 107);
+  const std::string mode_3 = ", ATA_DownloadMicrocode drive 3 1", mode_14 = ", ATA_DownloadMicrocode drive 14 1";
+  EXPECT_EQ(commands(), "NVME_NDU_Check drive" + mode_3 + mode_3 + mode_3 + mode_14 + mode_14 + mode_14);
+}
+
+TEST_F(DiskFlash, FlashesOnlyTheDriveThatWasChosenAndIsWell) {
+  const struct {
+    const char* serial_number;
+    const char* array_status;
+    int status;
+  } cases[] = {{"S12345678", "", 20}, {"S1234", "", 20}, {"S1299", "", 103}, {"S12345", "degraded", 103}};
+  runs("0002");
+  for (const auto& each : cases) {
+    add("adapter", {{&S::PhysicalDriveAttrSerialNumber, "S12345"}});
+    hardware->add("volume", hardware->ArrayAttrNameType, {{hardware->ArrayAttrStatus, each.array_status}});
+    hardware->devices["drive"].associates = {"volume"};
+    hardware->on_call = [&](const std::string& call) {
+      if (call == "reenumerate drive")
+        hardware->devices["drive"].attributes[hardware->PhysicalDriveAttrSerialNumber] = each.serial_number;
+    };
+    EXPECT_EQ(flash(ndu), each.status) << each.serial_number << said;
+    EXPECT_EQ(commands().empty(), each.status == 103);
+  }
+}
+
+TEST_F(DiskFlash, FlashesOnlyTheVersionThatThePackageNames) {
+  write_file("746469736b0076303030330000.bin", "version 0003");
+  std::filesystem::remove(folder / "746469736b00.bin");
+  add("adapter", {});
+  EXPECT_EQ(flash(ndu), 150);
+  EXPECT_EQ(commands(), "");
+}
+
+TEST_F(DiskFlash, NamesTheDriveWhileADriverHangs) {
+  add("adapter", {});
+  hardware->on_call = [&](const std::string& call) { hardware->hangs |= call.starts_with("SCSI_WriteBuffer"); };
+  EXPECT_EQ(flash(ndu), 140);
+  EXPECT_EQ(said.find("[drive]: 140"), 0u) << said;
+  EXPECT_NE(engineering_log().find("Completed flash of device: drive "), std::string::npos) << engineering_log();
+}
+
+}  // namespace

@@ -1,0 +1,186 @@
+#include "engine/flash/zv_zephal.hpp"
+
+#include <gtest/gtest.h>
+
+#include "base/deferred_package.hpp"
+#include "base/text.hpp"
+#include "engine/runtime/common_time.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "tests/support/package_run.hpp"
+
+using namespace KestroComponent;
+
+namespace {
+
+using S = hal::AttributeSymbols;
+
+struct Zephal : PackageRun, testing::Test {
+  Zephal() {
+    unsetenv("ZIDOVUD");
+    hardware->add("array", hardware->CtrlAttrNameType);
+    add_drive("drive",
+              {{hardware->PhysicalDriveAttrModel, "VENDOR01MODEL-X"}, {hardware->PhysicalDriveAttrFirmware, "0003"}},
+              "array");
+    take_inventory();
+  }
+
+  std::string& attribute(hal::Symbol symbol) { return hardware->devices["drive"].attributes[(*hardware).*symbol]; }
+
+  ZVZephal build(std::size_t size, int mode, bool immediate, std::size_t limit = 4096) {
+    image_.assign(size, 'i');
+    return {dynamic_cast<hal::FlashDevice::Disk&>(*device("drive")),
+            {.component = "CP000001.zvexe",
+             .version = "0002",
+             .image = bytes_in(image_),
+             .mode = mode,
+             .immediate = immediate,
+             .tableLimit = limit}};
+  }
+
+ private:
+  std::string image_;
+};
+
+std::string hex(std::span<const std::uint8_t> bytes) {
+  std::string text;
+  for (const std::uint8_t byte : bytes) {
+    char digits[3];
+    std::snprintf(digits, sizeof digits, "%02x", byte);
+    text += digits;
+  }
+  return text;
+}
+
+/// Written from the records' layout: a header, a status, a request, and a program that sends 40000 bytes in two pieces.
+/// The date and the checksums over it are left out.
+constexpr std::string_view before_the_image =
+    "72426c433000000000000000300000002c000000000000005c000000b00100008c2227420c020000409c0000bfb9e2322c000000"
+    "00000000010000000000000000000000000000000000000030303033000000000000000000000000700000001200000043503030"
+    "303030312e7a7665786520202020202020202020202020202020202030303032303030323031303156454e444f5230314d4f4445"
+    "4c2d5820202020202020202030303033202053455249414c370000000000000000000000700000000800000028000000533c0100"
+    "000000000000000000000000000000000000000603000000000000000000000000000000533c0000040000000000000000800000"
+    "000000000000000a3b070000000000800000000000000000533c60000400000000800000401c0000000000000000000a3b070000"
+    "8000001c400000000000000043000000000000000000000000000000000000000000000301102700000000000000000000000000"
+    "43000000000000000000000000000000000000000000000102000000000000000000000000000000430000000000000000000000"
+    "00000000000000000000000301d00700000000000000000000000000533c01000000000000000000000000007800f40100000006"
+    "1b000000010000000000000000000000533c01000000000000000000000000007800f40100000006000000000000000000000000"
+    "00000000";
+
+TEST_F(Zephal, IsRightToTheByte) {
+  attribute(&S::PhysicalDriveAttrSPCRev) = "6";
+  attribute(&S::PhysicalDriveAttrActivateUcode) = "0";
+  hardware->answers["SCSI_GetVPDPage drive 128"] = {0, 0x80, 0, 9, ' ', ' ', 'S', 'E', 'R', 'I', 'A', 'L', '7'};
+  const auto now = [] {
+    const CommonTime time;
+    return std::pair(time.year() << 16 | (time.month() + 1) << 8 | time.day(),
+                     time.hour() << 16 | time.minute() << 8 | time.second());
+  };
+  const auto before = now();
+  const ZVZephal built = build(40000, 7, true);
+  std::vector<std::uint8_t> package = built.get();
+  const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(package);
+  const std::pair<int, int> told(fixed.DDFFStatus.dwRequestDate, fixed.DDFFStatus.dwRequestTime);
+  EXPECT_TRUE(before <= told && told <= now());
+
+  const std::size_t head = before_the_image.size() / 2;
+  ASSERT_EQ(package.size(), head + 40000);
+  EXPECT_EQ(std::count(package.begin() + head, package.end(), 'i'), 40000);
+  package.resize(head);
+  for (const auto& [offset, size] : {std::pair(8, 4), {20, 4}, {60, 8}}) std::fill_n(package.begin() + offset, size, 0);
+  EXPECT_EQ(hex(package), before_the_image);
+
+  const std::string dump = built.dump();
+  for (const char* line : {"\n GlO LO Sz  DDFF_REQUEST\n === == ==  ============\n",
+                           "\n 004 04 04  dwHeaderSize           00000030                        \n",
+                           "\n 090 34 08  sDeviceVendorId        VENDOR01                        \n",
+                           "\n GlO LO Sz  DDFF_SCSI_INST (3 of 8)\n === == ==  =======================\n",
+                           "\n 134 18 0A  bCDB                   00401C0000800000073B            \n"})
+    EXPECT_NE(dump.find(line), std::string::npos) << line << dump;
+}
+
+/// "3B 07 32768!" is a piece of the image during which the controller pauses the drive's I/O.
+std::string program_of(const ZVZephal& zephal) {
+  const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(zephal.get());
+  std::vector<std::string> program;
+  for (std::uint32_t i = 0; i < fixed.DDFFRequest.dwInstructionCount; ++i) {
+    const auto scsi =
+        record_at<payload::DDFF_SCSI_INST>(zephal.get(), sizeof fixed + i * sizeof(payload::DDFF_SCSI_INST));
+    const auto own = std::bit_cast<payload::DDFF_CTRL_INST>(scsi);
+    if (own.bTag == 'C') {
+      program.push_back(own.bCommand == 1 ? "sleep " + std::to_string(record_at<le16>(own.bParameters)) : "reset");
+    } else if (scsi.bCDB[0] != 0x3B) {
+      program.push_back(hex({scsi.bCDB, 1}));
+    } else {
+      program.push_back("3b " + hex({scsi.bCDB + 1, 1}) + " " + std::to_string(scsi.dwDataLength) +
+                        (scsi.wFlags == DDFF::INSTRUCTION::DDFF_PAUSE_IO ? "!" : ""));
+    }
+  }
+  return Extensions::Container::join(program, ", ");
+}
+
+TEST_F(Zephal, RunsWhatTheDriveNeeds) {
+  constexpr std::size_t mega = 1 << 20;
+  const hal::Symbol sas = &S::PhysicalDriveAttrInterfaceValueSAS, sata = &S::PhysicalDriveAttrInterfaceValueSSSATA;
+  const struct {
+    hal::Symbol interface;
+    const char *standard, *activation, *transparent;
+    int mode;
+    bool immediate;
+    std::size_t size, limit;
+    const char* program;
+  } cases[] = {
+      {sas, "6", "1", "0", 7, true, 40000, 4096, "03, 3b 07 32768, 3b 07 7232!, sleep 2000, 1b, 00"},
+      {sas, "6", "2", "0", 7, true, 512, 4096, "03, 3b 07 512, reset, sleep 2000, 1b, 00"},
+      {sas, "5", "0", "1", 5, true, 40000, 4096, "03, 3b 05 40000, sleep 2000, 1b, 00"},
+      {sas, "5", "0", "0", 7, false, 512, 4096, "03, 3b 07 512, sleep 2000, 1b, 00"},
+      {sata, "6", "0", "1", 7, true, 512, 4096, "03, 3b 07 512!, sleep 2000, 1b, 00"},
+      {sas, "6", "2", "0", 14, true, 512, 4096, "03, 3b 0e 512, 3b 0f 0!, sleep 2000, 1b, 00"},
+      // More pieces than the controller's table has room for.
+      {sas, "6", "0", "0", 7, false, mega, 1024, "03, 3b 07 1048576, sleep 10000, reset, sleep 2000, 1b, 00"},
+      {sata, "", "", "", 7, false, mega, 1024, "03, 3b 05 1048576, sleep 2000, 1b, 00"},
+  };
+  for (const auto& each : cases) {
+    attribute(&S::PhysicalDriveAttrInterface) = (*hardware).*each.interface;
+    attribute(&S::PhysicalDriveAttrSPCRev) = each.standard;
+    attribute(&S::PhysicalDriveAttrActivateUcode) = each.activation;
+    attribute(&S::PhysicalDriveAttrTFWDL) = each.transparent;
+    EXPECT_EQ(program_of(build(each.size, each.mode, each.immediate, each.limit)), each.program);
+  }
+}
+
+TEST_F(Zephal, TellsWhichDriveItIsFor) {
+  const struct {
+    hal::Symbol interface;
+    const char *firmware, *old_version, *revision, *engine;
+    unsigned flags;
+  } cases[] = {
+      {&S::PhysicalDriveAttrInterfaceValueSATA, "ABCD0001", "0001", "ABCD", "0102", DDFF::REQUEST::DDFF_FLAG_DOWNGRADE},
+      {&S::PhysicalDriveAttrInterfaceValueSAS, "0002", "0002", "0002", "0101", DDFF::REQUEST::DDFF_FLAG_REFLASH},
+      {&S::PhysicalDriveAttrInterfaceValueSAS, "1", "1", "1   ", "0101", 0},
+  };
+  for (const auto& each : cases) {
+    attribute(&S::PhysicalDriveAttrInterface) = (*hardware).*each.interface;
+    attribute(&S::PhysicalDriveAttrFirmware) = each.firmware;
+    const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(build(512, 7, false).get());
+    EXPECT_EQ(field_text(fixed.DDFFStatus.sOldRomVersion), each.old_version);
+    EXPECT_EQ(field_text(fixed.DDFFRequest.sDeviceFWRevision), each.revision);
+    EXPECT_EQ(field_text(fixed.DDFFRequest.sMinimumEngineVersion), each.engine);
+    EXPECT_EQ(field_text(fixed.DDFFRequest.sDeviceSerialNumber), "          Sdrive");
+    EXPECT_EQ(fixed.DDFFRequest.dwFlags, each.flags) << each.firmware;
+  }
+}
+
+TEST_F(Zephal, RefusesWhatTheControllerCannotTake) {
+  EXPECT_EQ(build(8355328, 5, false).get().size(), 8355328u + 204 + 5 * 40);
+  EXPECT_THROW(build(8355840, 5, false), ZVZephal::ZephalOverflowException);
+  EXPECT_THROW(build((1 << 20) + 1, 7, false, 1024), RuntimeExceptionBase);
+  attribute(&S::PhysicalDriveAttrFirmware) = "00003";
+  EXPECT_THROW(build(512, 7, false), ZVZephal::InvalidStringLengthException);
+  attribute(&S::PhysicalDriveAttrFirmware) = "";
+  EXPECT_THROW(build(512, 7, false), ZVZephal::EmptyStringException);
+  attribute(&S::PhysicalDriveAttrFirmware) = "0001";
+  attribute(&S::PhysicalDriveAttrModel) = "VENDOR01";
+  EXPECT_THROW(build(512, 7, false), ZVZephal::InvalidStringLengthException);
+}
+
+}  // namespace
