@@ -41,4 +41,10 @@ const ControllerModel* controllerModel(std::string_view name) {
   return first([&](const ControllerModel& each) { return each.name == name; });
 }
 
+std::vector<std::string_view> controllerNames() {
+  std::vector<std::string_view> found;
+  for (const ControllerModel& each : models) found.push_back(each.name);
+  return found;
+}
+
 }  // namespace Schema

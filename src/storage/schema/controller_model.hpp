@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 namespace Schema {
 
@@ -19,5 +20,8 @@ struct ControllerModel {
 /// Null for a controller that isn't known. Without a device the board alone decides.
 const ControllerModel* controllerModel(std::uint32_t device, std::uint32_t board);
 const ControllerModel* controllerModel(std::string_view name);
+
+/// Of all models; some stand there more than once.
+std::vector<std::string_view> controllerNames();
 
 }  // namespace Schema
