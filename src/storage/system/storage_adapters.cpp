@@ -126,8 +126,14 @@ void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDisco
       read_entry(host::machine().read_entry(folder + '/' + name).value_or(""), !oldest, fields);
       if (fields[DeviceField::pci_id].empty()) {
         if (!pci_devices) pci_devices = pciDevicesByBoard();
-        const auto device = pci_devices->find(Conversion::xtoi(fields[DeviceField::board_id]).value_or(0));
-        if (device != pci_devices->end()) fields[DeviceField::pci_id] = printed("%08X", device->second);
+        const std::string& board = fields[DeviceField::board_id];
+        const auto device = pci_devices->find(Conversion::xtoi(board).value_or(0));
+        if (device != pci_devices->end())
+          fields[DeviceField::pci_id] = printed("%08X", device->second);
+        else
+          DebugLogger::Log(adapters,
+                           "Error: PCI Device ID was not found in /proc for %s. The device won't be enumerated",
+                           board.c_str());
       }
       if (!mayDiscover(fields)) continue;
       fields[DeviceField::node] = oldest ? "/dev/zciss-c" + name.substr(driver.size()) + "d0" : "/dev/" + name;
