@@ -17,6 +17,9 @@ using Control = std::function<int(unsigned long request, const host::Record& rec
 /// The node of a controller's legacy driver: its own pass-through, and the plain SCSI generic interface.
 Control legacy_raid_node(KestroArray& controller, Traffic& traffic);
 
+/// What the same driver shows of a controller under /proc/driver.
+std::string legacy_raid_entry(const KestroArray& controller);
+
 /// A node of the block layer: SCSI commands in its own form, to this device only.
 Control block_scsi_node(Device& device, Traffic& traffic);
 

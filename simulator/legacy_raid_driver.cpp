@@ -1,6 +1,8 @@
 // The legacy driver of KestroArray controllers.
 #include "base/legacy_raid_driver.hpp"
 
+#include <cstdio>
+
 #include "base/scsi_generic.hpp"
 #include "simulator/ciss_command.hpp"
 #include "simulator/device_node.hpp"
@@ -56,6 +58,17 @@ Control legacy_raid_node(KestroArray& controller, Traffic& traffic) {
     }
     return ENOTTY;
   };
+}
+
+std::string legacy_raid_entry(const KestroArray& controller) {
+  const KestroArray::PciIdentity& pci = controller.pci();
+  char text[200];
+  std::snprintf(text, sizeof text,
+                "Board ID: 0x%04X%04X\nPCI ID: 0x%04X%04X\nFirmware Version: %s\n"
+                "Driver Version: Simulated RAID Driver (v 3.4.99)\n",
+                pci.subsystem_device, pci.subsystem_vendor, pci.device, pci.vendor,
+                controller.firmware().running().c_str());
+  return text;
 }
 
 }  // namespace simulator

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <fstream>
 #include <mutex>
+#include <set>
 #include <stdexcept>
 
 #include "simulator/devices.hpp"
@@ -77,19 +78,19 @@ SimulatedHost::SimulatedHost(std::filesystem::path file) : file_(std::move(file)
   for (std::string line; std::getline(stream, line);) try {
       add(line);
     } catch (const std::invalid_argument& error) {
-      throw std::runtime_error(file_.string() + ", line " + std::to_string(entries_.size()) + ": " + error.what());
+      throw std::runtime_error(file_.string() + ", line " + std::to_string(devices_.size()) + ": " + error.what());
     }
 }
 
 void SimulatedHost::add(const std::string& line) {
-  Entry& entry = entries_.emplace_back(line);
+  Entry& entry = devices_.emplace_back(line);
   const auto first = line.find_first_not_of(" \t\r");
   if (first == line.npos || line[first] == '#') return;
 
   entry.declaration = std::make_unique<Declaration>(line);
   Declaration& declaration = *entry.declaration;
   unsigned same_kind = 0;
-  for (const Entry& other : entries_) {
+  for (const Entry& other : devices_) {
     declaration.ordinal += other.declaration != nullptr;
     same_kind += other.declaration && other.declaration->kind() == declaration.kind();
   }
@@ -104,16 +105,25 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (declaration.kind() == "controller") {
     auto controller = std::make_unique<KestroArray>(declaration);
     const std::string driver = declaration.get("driver", "native");
+    const auto list = [&](const std::string& name, const std::string& node, const std::string& end_of_node) {
+      const std::string number = add_node(node, legacy_raid_node(*controller, traffic), end_of_node);
+      entries["/proc/driver/" + name + '/' + name + number] = [&device = *controller] {
+        return legacy_raid_entry(device);
+      };
+    };
     if (driver == "native")
       native_raid_driver_.attach(*controller);
     else if (driver == "native-pqi")
       native_pqi_driver_.attach(*controller);
     else if (driver == "legacy")
-      add_node("/dev/qnka", legacy_raid_node(*controller, traffic));
+      list("qnka", "/dev/qnka", "");
+    else if (driver == "legacy-zciss")
+      list("zciss", "/dev/zciss-c", "d0");
     else if (driver == "block-scsi")
       add_node("/dev/bsg/qnka", block_scsi_node(*controller, traffic));
     else
-      throw std::invalid_argument("driver is none of native, native-pqi, legacy and block-scsi: '" + driver + "'");
+      throw std::invalid_argument("driver is none of native, native-pqi, legacy, legacy-zciss and block-scsi: '" +
+                                  driver + "'");
     adapter_ = controller.get();
     return controller;
   }
@@ -144,13 +154,13 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   return device;
 }
 
-void SimulatedHost::add_node(const std::string& prefix, Control control) {
+std::string SimulatedHost::add_node(const std::string& prefix, Control control, const std::string& suffix) {
   for (int number = 0;; ++number)
-    if (nodes_.try_emplace(prefix + std::to_string(number), control).second) return;
+    if (nodes_.try_emplace(prefix + std::to_string(number) + suffix, control).second) return std::to_string(number);
 }
 
 Device& SimulatedHost::find(std::string_view name) {
-  for (const Entry& entry : entries_)
+  for (const Entry& entry : devices_)
     if (entry.device && entry.device->name == name) return *entry.device;
   throw std::invalid_argument("the host has no device '" + std::string(name) + "'");
 }
@@ -162,14 +172,14 @@ void SimulatedHost::save() const {
   const std::lock_guard lock(one_at_a_time);
   const std::filesystem::path fresh = file_.string() + ".new";
   std::ofstream stream(fresh);
-  for (const Entry& entry : entries_) stream << (entry.declaration ? entry.declaration->line() : entry.line) << '\n';
+  for (const Entry& entry : devices_) stream << (entry.declaration ? entry.declaration->line() : entry.line) << '\n';
   stream.close();
   if (!stream) throw std::runtime_error("The host file " + file_.string() + " can't be written.");
   std::filesystem::rename(fresh, file_);
 }
 
 void SimulatedHost::reboot() {
-  for (const Entry& entry : entries_)
+  for (const Entry& entry : devices_)
     if (entry.declaration) activate_pending(*entry.declaration);
 }
 
@@ -188,9 +198,19 @@ host::Opened<host::ManagementSession> SimulatedHost::open_session(const host::Ma
 
 std::optional<std::string> SimulatedHost::system_version() { return "8.0.3"; }
 
-std::optional<std::string> SimulatedHost::read_entry(const std::string&, std::size_t) { return std::nullopt; }
+std::optional<std::string> SimulatedHost::read_entry(const std::string& path, std::size_t limit) {
+  const auto entry = entries.find(path);
+  if (traffic.ended() || entry == entries.end()) return std::nullopt;
+  return entry->second().substr(0, limit);
+}
 
-std::vector<std::string> SimulatedHost::list_entries(const std::string&) { return {}; }
+std::vector<std::string> SimulatedHost::list_entries(const std::string& path) {
+  std::set<std::string> names;
+  for (const auto& [entry, content] : entries)
+    if (!traffic.ended() && entry.starts_with(path + '/'))
+      names.insert(entry.substr(path.size() + 1, entry.find('/', path.size() + 1) - path.size() - 1));
+  return {names.begin(), names.end()};
+}
 
 host::ChildResult SimulatedHost::run(const std::vector<std::string>&) { return {127, ""}; }
 

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <string_view>
@@ -35,6 +36,9 @@ class SimulatedHost : public host::Host {
     return dynamic_cast<T&>(find(name));
   }
 
+  /// What stands under /proc, /sys and /dev, by its path. A test can add entries and change them.
+  std::map<std::string, std::function<std::string()>> entries;
+
   /// Firmware that waits for it runs from now on.
   void reboot();
 
@@ -55,7 +59,8 @@ class SimulatedHost : public host::Host {
   void add(const std::string& line);
   std::unique_ptr<Device> make(Declaration& declaration);
   Device& find(std::string_view name);
-  void add_node(const std::string& prefix, Control control);
+  /// The node's path has the first number that is free. Returns it.
+  std::string add_node(const std::string& prefix, Control control, const std::string& suffix = "");
   void save() const;
 
   struct Entry {
@@ -64,7 +69,7 @@ class SimulatedHost : public host::Host {
     std::unique_ptr<Device> device;
   };
   std::filesystem::path file_;
-  std::vector<Entry> entries_;
+  std::vector<Entry> devices_;
   Adapter* adapter_ = nullptr;  ///< on which the next drive hangs
   std::map<std::string, Control> nodes_;
   NativeRaidDriver native_raid_driver_{traffic, "nqnka", "nqnka.api"};

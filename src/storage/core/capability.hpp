@@ -37,9 +37,12 @@ class Capability : public AttributeSource {
   std::list<Capability> children_;
 };
 
+/// An argument. Unless told otherwise it's one text of those that the instances name.
 struct CapabilityClass : Capability {
-  CapabilityClass(std::string_view name, std::string_view instanceType, std::string_view cardinality,
-                  std::string_view action, std::string_view instanceRange);
+  CapabilityClass(std::string_view name, std::string_view instanceType = names::ATTR_VALUE_INSTANCE_TYPE_STRING,
+                  std::string_view cardinality = names::ATTR_VALUE_CARDINALITY_SINGLE,
+                  std::string_view action = names::ATTR_VALUE_ACTION_ABSOLUTE,
+                  std::string_view instanceRange = names::ATTR_VALUE_INSTANCE_RANGE_CLOSED);
 };
 
 struct CapabilityInstance : Capability {

@@ -20,8 +20,8 @@ bool isControllerModeFieldValid(const payload::IDENTIFY_CONTROLLER& identify) {
 
 }  // namespace
 
-void ArrayController::InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify,
-                                        const SenseFeature& senseFeature, bool hasSenseFeature) {
+void ArrayController::InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
+                                        bool hasSenseFeature) {
   const auto raid = getSenseFeaturePage<payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1>(senseFeature);
   if (!hasSenseFeature) {
     support.allowRAID56 = support.RAID5Supported = !bit(identify.dwYetMoreControllerFlags, 0);
@@ -64,14 +64,15 @@ void ArrayController::UpdateWith(const Core::Device& found) {
   support = dynamic_cast<const ArrayController&>(found).support;
 }
 
-const Core::Filter notDuringActivation = {
-    {[](Core::Device& device) {
-       const auto controller = arrayControllerFinder(device);
-       return controller && ArrayController::IsOFARunning(*controller) &&
-              !controller->hasAttributeAndIs(names::ATTR_NAME_OFA_STATUS,
-                                             names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING);
-     },
-     names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE,
-     "The controller is performing Online Firmware Activation or delay <= 1 minute, config changes are disabled."}};
+bool isActivatingFirmware(Core::Device& device) {
+  const auto controller = arrayControllerFinder(device);
+  return controller && ArrayController::IsOFARunning(*controller) &&
+         !controller->hasAttributeAndIs(names::ATTR_NAME_OFA_STATUS, names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING);
+}
+
+bool hasControllerProblem(Core::Device& device) {
+  const auto controller = arrayControllerFinder(device);
+  return !controller || !controller->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+}
 
 }  // namespace Schema

@@ -33,8 +33,8 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
 
   Support support;
   /// `senseFeature` counts when the controller has feature pages.
-  void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify,
-                         const SenseFeature& senseFeature, bool hasSenseFeature);
+  void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
+                         bool hasSenseFeature);
 
   void SetControllerStatusNotOk(std::string_view state);
 
@@ -52,7 +52,15 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   std::string uniqueId_;
 };
 
-/// Refuses work below a controller that is activating new firmware.
-extern const Core::Filter notDuringActivation;
+bool isActivatingFirmware(Core::Device& device);
+bool hasControllerProblem(Core::Device& device);
+
+// For filters of operations on a controller and what is below it.
+inline const Core::Filter notDuringActivation = {
+    {isActivatingFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE,
+     "The controller is performing Online Firmware Activation or delay <= 1 minute, config changes are disabled."}};
+inline const Core::Filter onlyWithStatusOk = {{hasControllerProblem,
+                                               names::ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK,
+                                               "Controller attr ATTR_NAME_STATUS is not OK"}};
 
 }  // namespace Schema

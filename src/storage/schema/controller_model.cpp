@@ -9,24 +9,42 @@ namespace Schema {
 namespace {
 
 constexpr ControllerModel models[] = {
-    {0x9005028F, 0x90050800, "ATTR_VALUE_CONTROLLER_NAME_ZANTRO_9005_028F_9005_0800",
-     names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ZANTRO, names::ATTR_VALUE_CONTROLLER_OEM_ID_PMC},
+#define MODEL(device, board, name, family, oemId, ...)    \
+  {device,                                                \
+   board,                                                 \
+   "ATTR_VALUE_CONTROLLER_NAME_" #name,                   \
+   names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_##family, \
+   names::ATTR_VALUE_CONTROLLER_OEM_ID_##oemId,           \
+   __VA_ARGS__},
+#include "storage/schema/controller_models.def"
+#undef MODEL
 };
 
-template <class Matches>
-const ControllerModel* find(Matches matches) {
-  const auto model = std::ranges::find_if(models, matches);
+template <class Fits>
+const ControllerModel* first(Fits fits) {
+  const auto model = std::ranges::find_if(models, fits);
   return model != std::end(models) ? model : nullptr;
 }
 
 }  // namespace
 
-const ControllerModel* controllerModel(std::uint32_t device, std::uint32_t subsystem) {
-  return find([&](const ControllerModel& each) { return each.device == device && each.subsystem == subsystem; });
+const ControllerModel* controllerModel(std::uint32_t device, std::uint32_t board) {
+  constexpr std::uint32_t maker = 0xFFFF0000;
+  return first([&](const ControllerModel& each) {
+    const bool every_board = (each.board & ~maker) == 0;
+    return (each.device == 0 || each.device == device) &&
+           (every_board ? each.board == (board & maker) : each.board == board);
+  });
 }
 
 const ControllerModel* controllerModel(std::string_view name) {
-  return find([&](const ControllerModel& each) { return each.name == name; });
+  return first([&](const ControllerModel& each) { return each.name == name; });
+}
+
+std::vector<std::string_view> controllerNames() {
+  std::vector<std::string_view> found;
+  for (const ControllerModel& each : models) found.push_back(each.name);
+  return found;
 }
 
 }  // namespace Schema

@@ -36,8 +36,12 @@ CsmiParts csmi_parts(std::string_view address) {
 }  // namespace
 
 std::string toDeviceInfo(const PropertyTable& table) {
-  std::string handle = table.texts_[0];
-  for (std::size_t i = 1; i < table.texts_.size(); ++i) handle.append(separator).append(table.texts_[i]);
+  std::string handle;
+  for (std::string text : table.texts_) {
+    std::erase(text, '\r');  // a driver's text must not begin a field of its own
+    handle.append(text).append(separator);
+  }
+  handle.resize(handle.size() - separator.size());
   return handle;
 }
 

@@ -1,28 +1,150 @@
 #include "storage/system/storage_adapters.hpp"
 
 #include <cstdio>
+#include <map>
+#include <optional>
 
+#include "base/driver_record.hpp"
+#include "base/legacy_raid_driver.hpp"
 #include "base/native_raid_driver.hpp"
 #include "base/text.hpp"
+#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
-#include "storage/system/device_handle.hpp"
+#include "storage/system/open_device_node.hpp"
+#include "storage/system/pci_devices.hpp"
+#include "storage/system/scsi_command_handler.hpp"
 
 namespace Interface::SysMod::Discovery {
 
 namespace {
 
+using Common::DebugLogger;
 using Core::SysMod::DeviceField;
+using Core::SysMod::OpenDeviceNode;
+using Core::SysMod::PropertyTable;
 using Core::SysMod::Protocol;
+
+constexpr int adapters = 0x2000;
+constexpr std::string_view array_controller = "ARRAY_CONTROLLER";
 
 template <class... Numbers>
 std::string printed(const char* format, Numbers... numbers) {
-  char text[32];
+  char text[64];
   std::snprintf(text, sizeof text, format, numbers...);
   return text;
 }
 
-void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const host::ManagementSignature& signature,
-                                     Protocol protocol, const std::string& prefix) {
+PropertyTable controller_behind(Protocol protocol, std::string_view driver, const std::string& unique_key) {
+  PropertyTable fields;
+  fields[DeviceField::unique_key] = unique_key;
+  fields[DeviceField::slot] = "UNKNOWN";
+  fields[DeviceField::status] = "OK";
+  fields[DeviceField::driver] = driver;
+  fields[DeviceField::protocol] = std::to_string(static_cast<unsigned>(protocol));
+  fields[DeviceField::address] = "CISS:0000000000000000";
+  fields[DeviceField::device_type] = array_controller;
+  return fields;
+}
+
+/// What stands behind the key on its line; empty where the text hasn't got the key.
+std::string_view value_of(std::string_view text, std::string_view key) {
+  const auto at = text.find(key);
+  if (at == text.npos) return {};
+  text.remove_prefix(at + key.size());
+  return text.substr(0, text.find('\n'));
+}
+
+/// Up to the end mark, or the first characters where there is none.
+std::string_view up_to(std::string_view end, std::string_view text, std::size_t otherwise) {
+  text = trimmed(text);
+  const auto at = text.find(end);
+  return trimmed(text.substr(0, at != text.npos ? at : otherwise));
+}
+
+/// The vendor comes last in the drivers' entries, and first in a handle.
+std::string swapIDBytes(std::string_view digits) {
+  digits = digits.substr(0, 8);
+  return digits.size() == 8 ? std::string(digits.substr(4)).append(digits.substr(0, 4)) : std::string(digits);
+}
+
+/// Completes what only the driver's node tells. False when it can't be opened.
+bool ProcessCandidateKestroArray(PropertyTable& fields) {
+  OpenDeviceNode node = OpenDeviceNode::at(fields[DeviceField::node]);
+  if (!node.isOpen()) return false;
+  const auto tells = [&](LegacyIoctl question, auto& answer) {
+    return SendIOCTL(node, static_cast<unsigned long>(question), driver_record(answer)) == 0;
+  };
+
+  le32 version;
+  if (std::string& text = fields[DeviceField::driver_version];
+      text.empty() && tells(LegacyIoctl::driver_version, version)) {
+    text = fields[DeviceField::driver_description] == "smartpqi"
+               ? printed("%u.%u.%u", version >> 28, version >> 24 & 0xF, version >> 16 & 0xFF)
+               : printed("%u.%u.0.%u", version >> 16, version >> 8 & 0xFF, version & 0xFF);
+  }
+  Legacy_PciInfo pci{};
+  if (tells(LegacyIoctl::pci_info, pci))
+    fields[DeviceField::pci_location] =
+        printed("%04X%02X%02X%02X", pci.domain.value(), pci.bus, pci.deviceFunction >> 3, pci.deviceFunction & 7);
+
+  constexpr std::size_t header = 4;
+  constexpr std::uint8_t inquire_serial_number[] = {0x12, 1, 0x80, 0, 96, 0};
+  std::array<std::uint8_t, 96> page{};
+  Command::SCSIRequest request;
+  request.transferType = Command::EnTransferType::In;
+  request.timeout = 1;
+  request.cdb = inquire_serial_number;
+  request.data = page;
+  if (Core::SysMod::SCSICommandHandler::SendSCSICommand(
+          node, {.protocol = Protocol::SCSI, .deviceType = array_controller}, request) &&
+      request.good()) {
+    const std::string_view text(reinterpret_cast<const char*>(&page[header]), page.size() - header);
+    fields[DeviceField::serial_number] = trimmed(text.substr(0, page[3]));
+  }
+  return true;
+}
+
+/// What a driver's entry says of its controller.
+void read_entry(std::string_view text, bool tells_driver, PropertyTable& fields) {
+  constexpr std::size_t version_width = 5;
+  fields[DeviceField::board_id] = swapIDBytes(value_of(text, "Board ID: 0x"));
+  fields[DeviceField::pci_id] = swapIDBytes(value_of(text, "PCI ID: 0x"));
+  fields[DeviceField::firmware_version] = value_of(text, "Firmware Version:").substr(0, version_width);
+  if (!tells_driver) return;
+  fields[DeviceField::driver_description] = up_to("Driver", value_of(text, "Driver Version: "), 8);
+  fields[DeviceField::driver_version] = up_to(")", value_of(text, "Driver (v"), 12);
+}
+
+void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDiscover) {
+  std::optional<std::map<std::uint32_t, std::uint32_t>> pci_devices;  // read for the first entry that needs it
+  for (const std::string driver : {"zciss", "qnka", "qnvka", "qndka"}) {
+    const bool oldest = driver == "zciss";
+    const std::string folder = "/proc/driver/" + driver;
+    for (const std::string& name : host::machine().list_entries(folder)) {
+      if (!name.starts_with(driver)) continue;
+      PropertyTable fields = controller_behind(Protocol::CISS, driver, name);
+      read_entry(host::machine().read_entry(folder + '/' + name).value_or(""), !oldest, fields);
+      if (fields[DeviceField::pci_id].empty()) {
+        if (!pci_devices) pci_devices = pciDevicesByBoard();
+        const std::string& board = fields[DeviceField::board_id];
+        const auto device = pci_devices->find(Conversion::xtoi(board).value_or(0));
+        if (device != pci_devices->end())
+          fields[DeviceField::pci_id] = printed("%08X", device->second);
+        else
+          DebugLogger::Log(adapters,
+                           "Error: PCI Device ID was not found in /proc for %s. The device won't be enumerated",
+                           board.c_str());
+      }
+      if (!mayDiscover(fields)) continue;
+      fields[DeviceField::node] = oldest ? "/dev/zciss-c" + name.substr(driver.size()) + "d0" : "/dev/" + name;
+      if (ProcessCandidateKestroArray(fields)) handles.push_back(toDeviceInfo(fields));
+    }
+  }
+}
+
+void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const AdapterFilter& mayDiscover,
+                                     const host::ManagementSignature& signature, Protocol protocol,
+                                     const std::string& prefix) {
   Native_DriverInfo driver{};
   const unsigned expected = EnumerateStorageAdaptersViaNativeDriver(signature, driver);
   unsigned added = 0;
@@ -30,37 +152,33 @@ void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const ho
     const Native_AdapterInfo& adapter = driver.adapters[i];
     if (!adapter.used()) continue;
     const std::string number = std::to_string(i);
-    const std::string driver_name(field_text(driver.name));
-    Core::SysMod::PropertyTable fields;
+    PropertyTable fields = controller_behind(protocol, field_text(driver.name), prefix + number);
     fields[DeviceField::pci_id] = printed("%04X%04X", adapter.vendorId.value(), adapter.deviceId.value());
     fields[DeviceField::board_id] =
         printed("%04X%04X", adapter.subsystemVendorId.value(), adapter.subsystemDeviceId.value());
-    fields[DeviceField::unique_key] = fields[DeviceField::adapter_name] = prefix + number;
     fields[DeviceField::node] = fields[DeviceField::device_index] = number;
-    fields[DeviceField::slot] = "UNKNOWN";
-    fields[DeviceField::status] = "OK";
-    fields[DeviceField::driver] = fields[DeviceField::driver_description] = driver_name;
+    fields[DeviceField::driver_description] = fields[DeviceField::driver];
     fields[DeviceField::driver_version] = field_text(driver.version);
     fields[DeviceField::driver_capability] = "NO";
     fields[DeviceField::pci_location] = printed("%04x%02x%02x%02x", adapter.domain.value(), adapter.bus,
                                                 adapter.deviceFunction >> 3, adapter.deviceFunction & 7);
+    fields[DeviceField::adapter_name] = fields[DeviceField::unique_key];
     fields[DeviceField::adapter_description] = "Adapter: Microchip Technology";
-    fields[DeviceField::protocol] = std::to_string(static_cast<unsigned>(protocol));
-    fields[DeviceField::address] = "CISS:0000000000000000";
     fields[DeviceField::interface_kind] = "PCI";
-    fields[DeviceField::device_type] = "ARRAY_CONTROLLER";
+    if (!mayDiscover(fields)) continue;
     handles.push_back(toDeviceInfo(fields));
     ++added;
   }
-  Common::DebugLogger::Log(0x2000, "Adapters Expected = %u, Added = %u\n\n", expected, added);
+  DebugLogger::Log(adapters, "Adapters Expected = %u, Added = %u\n\n", expected, added);
 }
 
 }  // namespace
 
-std::vector<std::string> arrayControllers() {
+std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover) {
   std::vector<std::string> handles;
-  PerformNativeDriverDiscoveryFor(handles, qnkaMgmtApiSig, Protocol::ESXnQNKA, "nqnka");
-  PerformNativeDriverDiscoveryFor(handles, pqiMgmtApiSig, Protocol::ESXnPQI, "npqi");
+  add_listed(handles, mayDiscover);
+  PerformNativeDriverDiscoveryFor(handles, mayDiscover, qnkaMgmtApiSig, Protocol::ESXnQNKA, "nqnka");
+  PerformNativeDriverDiscoveryFor(handles, mayDiscover, pqiMgmtApiSig, Protocol::ESXnPQI, "npqi");
   return handles;
 }
 

@@ -1,12 +1,20 @@
-// Finds the storage adapters of the machine. So far: KestroArray controllers behind their native drivers.
+// Finds the storage adapters of the machine. So far: KestroArray controllers, behind drivers that list them under
+// /proc/driver and behind the native ones.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "storage/system/device_handle.hpp"
+
 namespace Interface::SysMod::Discovery {
 
-/// The handles of the array controllers.
-std::vector<std::string> arrayControllers();
+/// Whether an adapter may be discovered. It's asked before a command is sent to the adapter, when its identifiers and
+/// its driver are known.
+using AdapterFilter = std::function<bool(const Core::SysMod::PropertyTable&)>;
+
+/// The handles of the array controllers that the filter lets pass. One that can't be reached is left out.
+std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover);
 
 }  // namespace Interface::SysMod::Discovery

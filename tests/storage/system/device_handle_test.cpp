@@ -19,6 +19,8 @@ TEST(DeviceHandle, KeepsItsFields) {
   EXPECT_EQ(toPropertyTable(""), PropertyTable());
   EXPECT_EQ(device_field(handle, DeviceField::node), "/dev/qnka0");
   EXPECT_EQ(device_field("short", DeviceField::node), "");
+  table[DeviceField::pci_id] = "a driver's\r\ntext";
+  EXPECT_EQ(device_field(toDeviceInfo(table), DeviceField::node), "/dev/qnka0");
 }
 
 TEST(DeviceHandle, TellsTheAddressesOfADevice) {

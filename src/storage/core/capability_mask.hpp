@@ -1,0 +1,30 @@
+// What the storage library may do at all: one set of switches for the process. The operation WriteSetCapabilityMask
+// changes them; a run leaves them as they start.
+#pragma once
+
+namespace Interface::StorageMod {
+
+struct GlobalCapabilityMaskClass {
+  static inline bool m_EnableExperimental = false;
+  static inline bool m_EnableRVXMasking = false;
+  /// Finds controllers that no table names, too.
+  static inline bool m_EnableGenericControllerSupport = false;
+  static inline bool m_EnableOfflineSupport = false;
+  static inline bool m_EnableAcousticDebug = false;
+  static inline bool m_EnableKVTScripting = false;
+  static inline bool m_EnableKVTScriptingSplitJoin = false;
+  /// Flashes enclosure processors that no table names, too.
+  static inline bool m_EnableAnySEPFlash = true;
+  /// Reads from a drive which controller made its configuration.
+  static inline bool m_PDriveControllerInfo = false;
+  static inline bool m_EncryptionSupport = true;
+  static inline bool m_KestroCacheSupport = true;
+  static inline bool m_KestroPathSupport = true;
+  static inline bool m_SanitizeSupport = true;
+  /// Sanitizes a drive by its own commands when its controller can't.
+  static inline bool m_DirectAccessSanitizeSupport = true;
+  static inline bool m_DevelopmentMockInterfaceSupport = false;
+  static inline bool m_SSDKestroPathDefault = true;
+};
+
+}  // namespace Interface::StorageMod

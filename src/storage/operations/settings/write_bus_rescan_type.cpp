@@ -1,0 +1,50 @@
+#include "storage/operations/settings/write_bus_rescan_type.hpp"
+
+#include <algorithm>
+
+#include "storage/common/debug_logger.hpp"
+
+namespace Operations {
+
+namespace {
+
+struct RescanType {
+  std::string_view value;
+  bool bus_scans, discovery_bus_scans;
+};
+constexpr RescanType types[] = {{names::ATTR_VALUE_BUS_RESCAN_TYPE_ALL_DISABLED, false, false},
+                                {names::ATTR_VALUE_BUS_RESCAN_TYPE_ALL_ENABLED, true, true},
+                                {names::ATTR_VALUE_BUS_RESCAN_TYPE_DISCOVERY_DISABLED, true, false}};
+constexpr const RescanType* by_default = &types[1];
+const RescanType* current = by_default;
+
+}  // namespace
+
+bool WriteBusRescanType::isBusScanAllowed() { return current->bus_scans; }
+bool WriteBusRescanType::isDiscoveryBusScanAllowed() { return current->discovery_bus_scans; }
+
+Core::Capability WriteBusRescanType::getCapability(Core::Device&) const {
+  Core::Capability root;
+  Core::Capability& argument = root.Subscribe(Core::CapabilityClass(names::ATTR_NAME_BUS_RESCAN_TYPE));
+  for (const RescanType& type : types)
+    argument.Subscribe(Core::CapabilityInstance(type.value, &type == by_default, &type == current));
+  return root;
+}
+
+Core::OperationReturn WriteBusRescanType::visit(Schema::ModRoot&) {
+  constexpr int level = 1;
+  const auto refuse = [](std::string_view status) {
+    Core::OperationReturn result(status);
+    result.Publish(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUS_RESCAN_TYPE);
+    return result;
+  };
+  if (!hasArgument(names::ATTR_NAME_BUS_RESCAN_TYPE)) return refuse(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING);
+  const auto type = std::ranges::find(types, getArgValue(names::ATTR_NAME_BUS_RESCAN_TYPE), &RescanType::value);
+  if (type != std::end(types)) current = type;
+  const auto state = [](bool on) { return on ? "Enabled" : "Disabled"; };
+  Common::DebugLogger::Log(level, "Rescan flags updated. AllowBusScans: %s, AllowDiscoveryBusScans: %s",
+                           state(current->bus_scans), state(current->discovery_bus_scans));
+  return type != std::end(types) ? Core::OperationReturn() : refuse(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+}
+
+}  // namespace Operations
