@@ -7,12 +7,7 @@
 PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = ComponentLogger(*terminal_, *terminal_)}) {
   context->directory = folder.path();
   context->hardware = hardware;
-  context->component.parse(
-      "<component><filename>CP000001.zvexe</filename><version value='0002'/>"
-      "<name><name_xlate lang='en'>Drives</name_xlate></name>"
-      "<alt_name><alt_name_xlate lang='en'>Drives</alt_name_xlate></alt_name>"
-      "<sw_keys><sw_keys_and><sw_key name='XY100'><sw_key_expectedpath>firmware:sd:disk</sw_key_expectedpath></sw_key>"
-      "</sw_keys_and></sw_keys></component>");
+  context->component.parse(description);
   hardware->add("adapter", hardware->HbaAttrAdapterTypeValueGeneric);
   write_file("746469736b00.bin", image);  // for drives of any model
 }

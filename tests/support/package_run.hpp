@@ -15,6 +15,12 @@
 class PackageRun {
  public:
   static constexpr const char* image = "a drive's new firmware";
+  static constexpr const char* description =
+      "<component><filename>CP000001.zvexe</filename><version value='0002'/>"
+      "<name><name_xlate lang='en'>Drives</name_xlate></name>"
+      "<alt_name><alt_name_xlate lang='en'>Drives</alt_name_xlate></alt_name>"
+      "<sw_keys><sw_keys_and><sw_key name='XY100'><sw_key_expectedpath>firmware:sd:SAS</sw_key_expectedpath></sw_key>"
+      "</sw_keys_and></sw_keys></component>";
 
   PackageRun();
 

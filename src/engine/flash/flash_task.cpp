@@ -44,7 +44,7 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
 
 void FlashTask::interrupt(int) {
   constexpr char message[] = "\nInterrupt detected, please wait while any active flash operations complete...\n";
-  interrupted = 1;
+  interrupted = true;
   if (write(STDERR_FILENO, message, sizeof message - 1) < 0) return;
 }
 

@@ -2,6 +2,7 @@
 // in common stands here: the checks before and after, the reports, the image, and what becomes of the outcomes.
 #pragma once
 
+#include <atomic>
 #include <csignal>
 #include <memory>
 #include <string>
@@ -34,8 +35,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// While there is one, Ctrl-C lets a device's flash end as usual, and cancels those that haven't begun.
   class InterruptHandling {
    public:
-    InterruptHandling() { interrupted = 0; }
-    ~InterruptHandling() { interrupted = 0; }
+    InterruptHandling() { interrupted = false; }
+    ~InterruptHandling() { interrupted = false; }
 
    private:
     CommonSignalHandler handler_{SIGINT, interrupt};
@@ -77,7 +78,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
  private:
   static void interrupt(int);
-  static inline volatile std::sig_atomic_t interrupted = 0;
+  static inline std::atomic<bool> interrupted = false;
 
   void flash(hal::FlashDeviceBase& device);
   void report_begin(const hal::FlashDeviceBase& device) const;

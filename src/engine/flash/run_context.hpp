@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/hal/storage_api_interface.hpp"
+#include "engine/runtime/common_time.hpp"
 #include "engine/runtime/component_logger.hpp"
 #include "engine/runtime/option_parser.hpp"
 #include "engine/runtime/system_interface.hpp"
@@ -19,9 +20,10 @@ struct RunContext {
   OptionParser options;
   ComponentXmlHandler component;
   TaskXmlHandler task;
-  std::string directory;  ///< the package's
+  std::string directory = ".";  ///< the package's
   std::shared_ptr<hal::StorageApiInterface> hardware;
   SystemInterface system;
+  CommonTime start = CommonTime();
 };
 
 }  // namespace KestroComponent

@@ -7,7 +7,7 @@
 
 namespace hal {
 
-StorageApiExtension::StorageApiExtension(std::unique_ptr<StorageApiInterface> hardware, PrintInterface* log)
+StorageApiExtension::StorageApiExtension(std::shared_ptr<StorageApiInterface> hardware, PrintInterface* log)
     : hardware_(std::move(hardware)), log_(log) {
   static_cast<AttributeSymbols&>(*this) = *hardware_;
 }

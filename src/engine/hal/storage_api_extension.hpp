@@ -20,7 +20,7 @@ class StorageApiExtension : public StorageApiInterface {
  public:
   FW_EXCEPTION(InvalidAttributeIdentiferException, RuntimeExceptionBase, "Invalid/uninitialized attribute identifier");
 
-  explicit StorageApiExtension(std::unique_ptr<StorageApiInterface> hardware, PrintInterface* log = nullptr);
+  explicit StorageApiExtension(std::shared_ptr<StorageApiInterface> hardware, PrintInterface* log = nullptr);
 
   /// The lock, and the limit for it, are the hardware's.
   void lock() override { hardware_->lock(); }
@@ -108,7 +108,7 @@ class StorageApiExtension : public StorageApiInterface {
  private:
   std::string device_type(const std::string& id);
 
-  const std::unique_ptr<StorageApiInterface> hardware_;
+  const std::shared_ptr<StorageApiInterface> hardware_;
   PrintInterface* const log_;
   std::map<std::string, AttributeValues> known_;  ///< by the device's identity
 };

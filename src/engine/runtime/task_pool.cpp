@@ -22,9 +22,9 @@ SafeTask::Period SafeTask::allow(Period longest_silence) {
   return std::exchange(period_, longest_silence);
 }
 
-bool SafeTask::is_overdue() const {
+bool SafeTask::is_overdue(double patience) const {
   const std::lock_guard lock(mutex_);
-  return period_.count() > 0 && Clock::now() - beat_ > period_;
+  return period_.count() > 0 && Clock::now() - beat_ > patience * period_;
 }
 
 std::string SafeTask::last_beat() const {
@@ -93,8 +93,8 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
 
   CommonThread thread = start_worker();
   std::unique_lock lock(work->mutex);
-  while (!work->finished.wait_for(lock, refresh_, [&] { return work->done; })) {
-    if (!enforce_timeouts_ || !work->running || !work->running->is_overdue()) continue;
+  while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->done; })) {
+    if (!enforce_timeouts_ || !work->running || !work->running->is_overdue(watch_.patience)) continue;
     std::cerr << "Thread " << thread.getID() << work->running->last_beat() << " Timed Out; Killing...\n";
     work->running->abandon();
     work->running.reset();

@@ -35,7 +35,7 @@ class SafeTask : public HeartbeatInterface {
   friend class PeriodGuard;
   friend class TaskPool;
 
-  bool is_overdue() const;
+  bool is_overdue(double patience) const;
   /// " @ src/engine/flash/flash_task.cpp:12"
   std::string last_beat() const;
   void abandon();
@@ -61,9 +61,14 @@ class PeriodGuard {
 
 class TaskPool {
  public:
-  /// Without time-outs the pool waits for a silent task for ever. `refresh` is how often it looks.
-  explicit TaskPool(bool enforceTimeouts, SafeTask::Period refresh = std::chrono::seconds(2))
-      : enforce_timeouts_(enforceTimeouts), refresh_(refresh) {}
+  /// How the pool looks after its tasks. A test makes both short.
+  struct Watch {
+    SafeTask::Period refresh = std::chrono::seconds(2);
+    double patience = 1;  ///< the part of its longest silence after which a task is given up
+  };
+
+  /// Without time-outs the pool waits for a silent task for ever.
+  explicit TaskPool(bool enforceTimeouts, Watch watch) : enforce_timeouts_(enforceTimeouts), watch_(watch) {}
 
   /// Runs the tasks one after another. False: one of them was given up, or left by an exception that is no
   /// std::exception. What became of such a task can't be told.
@@ -73,5 +78,5 @@ class TaskPool {
   struct Work;
 
   bool enforce_timeouts_;
-  SafeTask::Period refresh_;
+  Watch watch_;
 };

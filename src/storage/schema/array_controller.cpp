@@ -64,10 +64,15 @@ void ArrayController::UpdateWith(const Core::Device& found) {
   support = dynamic_cast<const ArrayController&>(found).support;
 }
 
-bool isActivatingFirmware(Core::Device& device) {
+bool willActivateFirmware(Core::Device& device) {
   const auto controller = arrayControllerFinder(device);
-  return controller && ArrayController::IsOFARunning(*controller) &&
-         !controller->hasAttributeAndIs(names::ATTR_NAME_OFA_STATUS, names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING);
+  return controller && ArrayController::IsOFARunning(*controller);
+}
+
+bool isActivatingFirmware(Core::Device& device) {
+  return willActivateFirmware(device) &&
+         !arrayControllerFinder(device)->hasAttributeAndIs(names::ATTR_NAME_OFA_STATUS,
+                                                           names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING);
 }
 
 bool hasControllerProblem(Core::Device& device) {

@@ -53,12 +53,18 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
 };
 
 bool isActivatingFirmware(Core::Device& device);
+/// Or is about to.
+bool willActivateFirmware(Core::Device& device);
 bool hasControllerProblem(Core::Device& device);
+
+inline constexpr std::string_view activationComment =
+    "The controller is performing Online Firmware Activation or delay <= 1 minute, config changes are disabled.";
 
 // For filters of operations on a controller and what is below it.
 inline const Core::Filter notDuringActivation = {
-    {isActivatingFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE,
-     "The controller is performing Online Firmware Activation or delay <= 1 minute, config changes are disabled."}};
+    {isActivatingFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activationComment}};
+inline const Core::Filter notDuringOrBeforeActivation = {
+    {willActivateFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activationComment}};
 inline const Core::Filter onlyWithStatusOk = {{hasControllerProblem,
                                                names::ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK,
                                                "Controller attr ATTR_NAME_STATUS is not OK"}};

@@ -24,7 +24,7 @@ std::shared_ptr<SafeTask> task(std::function<void(Task&)> work, SafeTask::Period
 
 TEST(TaskPool, RunsItsTasksInOrderWhateverTheyThrow) {
   std::string order;
-  const bool complete = TaskPool(true, 1ms).run({
+  const bool complete = TaskPool(true, {.refresh = 1ms}).run({
       task([&](Task&) { order += "a"; }),
       task([&](Task&) { throw std::runtime_error("b"); }),
       task([&](Task& self) {
@@ -50,7 +50,7 @@ TEST(TaskPool, GivesUpATaskThatHangsAndGoesOnWithTheNext) {
   std::promise<void> driver_returns;
   auto outcome = std::make_shared<std::promise<std::string>>();
   bool next = false;
-  const bool complete = TaskPool(true, 1ms).run({
+  const bool complete = TaskPool(true, {.refresh = 1ms}).run({
       task([outcome, driver = driver_returns.get_future().share()](Task& self) {
         driver.wait();
         try {
@@ -72,8 +72,8 @@ TEST(TaskPool, GivesUpATaskThatHangsAndGoesOnWithTheNext) {
 }
 
 TEST(TaskPool, WaitsForSilentTasksWhenTold) {
-  EXPECT_TRUE(TaskPool(false, 1ms).run({task([](Task&) { std::this_thread::sleep_for(60ms); })}));
-  EXPECT_TRUE(TaskPool(true, 1ms).run({}));
+  EXPECT_TRUE(TaskPool(false, {.refresh = 1ms}).run({task([](Task&) { std::this_thread::sleep_for(60ms); })}));
+  EXPECT_TRUE(TaskPool(true, {.refresh = 1ms}).run({}));
 }
 
 }  // namespace

@@ -1,0 +1,227 @@
+// The requests that hand a device a command of the engine's own.
+#include <algorithm>
+#include <array>
+
+#include "base/text.hpp"
+#include "bridge/storage_api_vantle.hpp"
+#include "engine/hal/command/ata_commands.hpp"
+#include "engine/hal/command/command_requests.hpp"
+#include "engine/hal/command/scsi_commands.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/thread.hpp"
+
+namespace hal {
+
+namespace {
+
+using Interface::SysMod::Command::SCSIRequest;
+
+/// "Inquiry page 0x" and 0xB1: "Inquiry page 0xB1".
+std::string with_hex(const char* text, int number) { return text + Extensions::Number::toHex(number, true); }
+
+/// A command of the engine as the storage library takes it. One that fails is sent a second time, unless the device
+/// doesn't know it.
+class EngineCommand : public ScsiCommand {
+ public:
+  EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
+
+ protected:
+  bool sendCommand(SCSIDevice& device) override { return send_once(device) || (!rejected() && send_once(device)); }
+
+ private:
+  bool send_once(SCSIDevice& device) {
+    const std::span<std::uint8_t> sense = Request().sense;
+    Request() = SCSIRequestSupport::build(block_, data_, sense);
+    return device.sendSCSICommand(*this) && Request().good();
+  }
+
+  bool rejected() const {
+    constexpr std::uint8_t illegal_request = 5, invalid_opcode = 0x20, invalid_field = 0x24;
+    const SenseData sense = SenseData::parse(Request().sense);
+    return sense.key == illegal_request && (sense.asc == invalid_opcode || sense.asc == invalid_field) &&
+           sense.ascq == 0;
+  }
+
+  const CDB& block_;
+  const std::span<std::uint8_t> data_;
+};
+
+/// Whether the sense data that came with a good status is an ATA drive's way to say that all went well.
+bool tells_of_success(std::span<const std::uint8_t> sense) {
+  constexpr std::uint8_t descriptor_format = 0x72, ata_return = 0x09, aborted = 0x04, error = 0x01;
+  return sense[0] == descriptor_format && sense[7] >= 14 && sense[8] == ata_return && sense[9] >= 12 &&
+         !(sense[11] & aborted) && !(sense[21] & error);
+}
+
+}  // namespace
+
+void StorageApiVantle::log_table(ConstBytes data) const {
+  if (log_) log("\n%s\n", Extensions::Data::printTable(data.first(std::min<std::size_t>(data.size(), 64))).c_str());
+}
+
+StorageApiVantle::Road StorageApiVantle::road(const std::string& id, EnTransferType direction) const {
+  const Device controller = findControllerParent(id);
+  const std::string kind = controller ? attribute(controller, names::ATTR_NAME_ADAPTER_TYPE) : "";
+  for (const std::string_view adapter : {names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
+                                         names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA, names::ATTR_VALUE_ADAPTER_TYPE_NVME})
+    if (kind == adapter) return Road::request;
+  return direction == EnTransferType::In ? Road::read : Road::write;
+}
+
+bool StorageApiVantle::send(const Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
+                            const std::string& description) const {
+  log("\n%u: Sending %s %s to device %s\n", CommonThread::getCurrentThreadID(), description.c_str(),
+      road == Road::request ? "request" : "command", device->toString().c_str());
+  std::string bytes;
+  for (const std::uint8_t byte : block.get()) bytes += with_hex(byte < 0x10 ? "0" : "", byte) + " ";
+  log("%u: CDB[00:%02zu] %s\n", CommonThread::getCurrentThreadID(), block.get().size() - 1, bytes.c_str());
+
+  if (road != Road::request) {
+    EngineCommand command(block, data);
+    const auto result = perform(
+        device, *device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
+        {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
+    return result && judge(*result, command, description);
+  }
+  std::array<std::uint8_t, 32> sense{};
+  SCSIRequest request = SCSIRequestSupport::build(block, data, sense);
+  const auto result =
+      perform(device, *device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
+  if (!result) return false;
+  const bool performed = static_cast<bool>(*result),
+             succeeded = performed && (sense[0] == 0 || tells_of_success(sense));
+  log("%u: %s request %s %c\n", CommonThread::getCurrentThreadID(), description.c_str(),
+      succeeded ? "succeeded" : "failed", performed == succeeded ? ' ' : '*');
+  if (!performed) log_result(*result, description);
+  return succeeded;
+}
+
+bool StorageApiVantle::send(const std::string& id, const CDB& block, std::span<std::uint8_t> data,
+                            const std::string& description) const {
+  const Device device = findDevice(id);
+  return device && send(device, road(id, block.direction()), block, data, description);
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::receive(const std::string& id, const CDB& block,
+                                                                    std::size_t size, const std::string& description) {
+  const Lock lock(*this);
+  Bytes data(size);
+  if (!send(id, block, data, description)) return std::nullopt;
+  log_table(data);
+  return data;
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {
+  constexpr std::size_t size = 95;
+  return receive(id, Inquiry(size, false, 0), size, "SCSI Inquiry");
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_GetVPDPage(const std::string& id, int page,
+                                                                            std::size_t size) {
+  return receive(id, Inquiry(size, true, page), size, with_hex("SCSI Inquiry VPD page 0x", page));
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ModeSense(const std::string& id, int page, int subpage,
+                                                                           std::size_t size) {
+  return receive(id, ModeSense10(size, page, subpage, PC_CURRENT, true, false), size,
+                 with_hex("SCSI Mode Sense, page 0x", page) + (subpage ? with_hex(" subpage 0x", subpage) : ""));
+}
+
+/// What a drive answers isn't read yet. Without it the usual modes for its kind are tried.
+std::optional<_WriteBufferModes> StorageApiVantle::SCSI_GetSupportedWriteBufferModes(const std::string&) {
+  log("Report Supported Operation Codes for Write Buffer mode field skipped & failed\n");
+  return std::nullopt;
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ReadBuffer(const std::string& id, int mode,
+                                                                            std::size_t size) {
+  const Lock lock(*this);
+  Bytes data(size);
+  for (const CDB& block : ReadBuffer(mode, size))
+    if (!send(id, block, data, with_hex("SCSI Read Buffer mode 0x", mode))) return std::nullopt;
+  return data;
+}
+
+ImageSent StorageApiVantle::SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
+                                             bool activate, HeartbeatInterface& heartbeat) {
+  constexpr int activation = 0x0F;
+  const Lock lock(*this);
+  const Device device = findDevice(id);
+  if (!device) return {};
+  std::vector<CDB> blocks = WriteBuffer(mode, image.size(), modeSpecific);
+  const bool deferred = mode == 0x0E || mode == 0x0D;
+  if (deferred && (activate || isNvmeDevice(attribute(device, names::ATTR_NAME_INTERFACE))))
+    blocks.push_back(WriteBuffer(activation, 0, 0).front());
+  const bool last_activates = activate && (deferred || mode == 0x05 || mode == 0x07);
+
+  heartbeat.heartbeat();
+  for (const CDB& block : blocks) {
+    const bool has_data = block.direction() != EnTransferType::None;
+    const bool sent = send(device, road(id, block.direction()), block, has_data ? host::outgoing(image) : host::Bytes(),
+                           with_hex("SCSI Write Buffer mode 0x", has_data ? mode : activation));
+    heartbeat.heartbeat();
+    if (!sent) return {.all = false, .all_but_last = last_activates && &block == &blocks.back()};
+  }
+  return {.all = true};
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_IdentifyDevice(const std::string& id) {
+  constexpr std::size_t size = 512;
+  return receive(id, ATAIdentifyDevice(), size, "ATA Identify Device");
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_ReadLogExt(const std::string& id, int log, int page,
+                                                                           std::size_t size) {
+  return receive(id, ATAReadLogExt(log, page, size / 512), size,
+                 with_hex("ATA ReadLogExt 0x", log) + with_hex("/0x", page));
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_SMARTReadLog(const std::string& id, int log, int page,
+                                                                             std::size_t size) {
+  const std::size_t before = static_cast<std::size_t>(page) * 512;  // the command always begins with page 0
+  auto pages = receive(id, ATASMARTReadLog(log, page, (before + size) / 512), before + size,
+                       with_hex("ATA SMARTReadLog 0x", log) + with_hex("/0x", page));
+  if (pages) pages->erase(pages->begin(), pages->begin() + static_cast<std::ptrdiff_t>(before));
+  return pages;
+}
+
+bool StorageApiVantle::ATA_DeviceReset(const std::string& id) {
+  const Lock lock(*this);
+  return send(id, ATADeviceReset(), {}, "ATA Device Reset");
+}
+
+bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
+                                             HeartbeatInterface& heartbeat) {
+  constexpr int activation = 0x0F;
+  const Lock lock(*this);
+  CDB::require(image.size() % 512 == 0, "The image must consist of whole blocks");
+  std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / 512);
+  if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
+  heartbeat.heartbeat();
+  for (const CDB& block : blocks) {
+    const bool has_data = block.direction() != EnTransferType::None;
+    const bool sent = send(id, block, has_data ? host::outgoing(image) : host::Bytes(),
+                           with_hex("ATA Download Microcode mode 0x", has_data ? mode : activation));
+    heartbeat.heartbeat();
+    if (!sent) return false;
+  }
+  return true;
+}
+
+std::optional<StorageApiInterface::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
+  const Lock lock(*this);
+  const Device controller = findDevice(id);
+  Bytes data(size);
+  if (!controller || !send(controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
+    return std::nullopt;
+  return data;
+}
+
+bool StorageApiVantle::KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) {
+  const Lock lock(*this);
+  const Device controller = findDevice(id);
+  return controller && send(controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
+                            "Kestro Array Write Boot Strap");
+}
+
+}  // namespace hal

@@ -1,0 +1,278 @@
+#include "bridge/storage_api_vantle.hpp"
+
+#include <algorithm>
+#include <cstdarg>
+
+#include "base/text.hpp"
+#include "engine/hal/open_storage.hpp"
+#include "engine/runtime/thread.hpp"
+#include "storage/catalogue.hpp"
+#include "storage/core/module.hpp"
+#include "storage/core/relatives.hpp"
+#include "storage/schema/mod_root.hpp"
+
+namespace hal {
+
+namespace {
+
+unsigned thread_number() { return CommonThread::getCurrentThreadID(); }
+
+std::shared_ptr<Core::Device> start_library() {
+  Interface::VantleMod::InitializeModule(false);
+  Interface::StorageMod::InitializeModule();
+#define OPERATION(type, operation) Core::Device::RegisterOperation(names::type, names::operation);
+#include "bridge/operations.def"
+#undef OPERATION
+  return Core::DeviceFactory::pRoot();
+}
+
+}  // namespace
+
+std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
+  return std::make_shared<StorageApiVantle>(log);
+}
+
+StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {
+#define NAME(symbol, text)            \
+  translation_[symbol] = names::text; \
+  by_symbol[#symbol] = names::text;
+#define VALUE(symbol, text) by_symbol[#symbol] = symbol = names::text;
+#include "bridge/symbols.def"
+#undef NAME
+#undef VALUE
+}
+
+void StorageApiVantle::log(const char* format, ...) const {
+  if (!log_) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  log_->printf(format, arguments);
+  va_end(arguments);
+}
+
+StorageApiVantle::Device StorageApiVantle::findDevice(const std::string& id) const {
+  if (id.empty()) return root_;
+  if (Device device = root_->find(id)) return device;
+  // Some ids end in blanks, which are lost when they are handed out.
+  for (const Device& device : Core::findDown<Core::Device>(*root_))
+    if (trimmed(device->toString()) == id) return device;
+  return nullptr;
+}
+
+StorageApiVantle::Device StorageApiVantle::findControllerParent(const std::string& id) const {
+  const Device device = findDevice(id);
+  for (const std::string_view type : {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_VALUE_TYPE_HBA})
+    for (Device above = device; above; above = above->pParent())
+      if (above->type() == type) return above;
+  log("Failed to find a controller parent for device %s\n", id.c_str());
+  return nullptr;
+}
+
+std::string StorageApiVantle::attribute(const Device& device, std::string_view name) {
+  return std::string(trimmed(device->getValueFor(name)));
+}
+
+void StorageApiVantle::refresh(const std::string& id) {
+  const Lock lock(*this);
+  const Device device = findDevice(id);
+  if (!device) throw FailedInitializeLibraryException();
+  device->Refresh();
+}
+
+void StorageApiVantle::reenumerate(const std::string& id) {
+  const Lock lock(*this);
+  const Device device = findDevice(id);
+  if (!device) throw FailedInitializeLibraryException();
+  device->Reenumerate();
+  if (device != root_) return;
+  // An adapter of no known kind can come out without its identifiers; a second look finds them.
+  for (const Device& adapter : root_->children()) {
+    const std::string board = attribute(adapter, names::ATTR_NAME_SUBSYSTEM_ID);
+    if (attribute(adapter, names::ATTR_NAME_ADAPTER_TYPE) == names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA &&
+        (board.empty() || board == "0"))
+      adapter->Reset();
+  }
+}
+
+bool StorageApiVantle::exists(const std::string& id) {
+  const Lock lock(*this);
+  return findDevice(id) != nullptr;
+}
+
+std::string StorageApiVantle::getAttribute(const std::string& id, const std::string& name) {
+  const Lock lock(*this);
+  const Device device = findDevice(id);
+  const auto translated = translation_.find(name);
+  return device ? attribute(device, translated != translation_.end() ? translated->second : name) : "";
+}
+
+StorageApiInterface::Identities StorageApiVantle::getAttachedDevices(const std::string& id) {
+  const Lock lock(*this);
+  Identities ids;
+  if (const Device device = findDevice(id))
+    for (const Device& child : device->children()) ids.emplace(trimmed(child->toString()));
+  return ids;
+}
+
+StorageApiInterface::Identities StorageApiVantle::getAssociatedDevices(const std::string& id) {
+  const Lock lock(*this);
+  Identities ids;
+  if (const Device device = findDevice(id))
+    for (const std::string& association : device->associations())
+      for (const Device& associate : device->getAssociation(association)) ids.emplace(trimmed(associate->toString()));
+  return ids;
+}
+
+std::optional<Core::OperationReturn> StorageApiVantle::perform(const Device& owner, Core::Device& device,
+                                                               std::string_view operation,
+                                                               std::initializer_list<Argument> arguments) const {
+  const auto offered = owner->getOperation(operation);
+  if (!offered) {
+    log("Device %s does not support %s\n", owner->toString().c_str(), std::string(operation).c_str());
+    const auto& reasons = owner->unavailableOperationReasons();
+    if (const auto reason = reasons.find(operation); reason != reasons.end())
+      log("   %s\n", reason->second.getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON).c_str());
+    return std::nullopt;
+  }
+  for (const auto& [name, value] : arguments) offered->SetArgument(name, value);
+  return device.perform(*offered);
+}
+
+void StorageApiVantle::log_result(const Core::OperationReturn& result, const std::string& request) const {
+  struct Meaning {
+    std::string_view code;
+    const char* text;
+  };
+  constexpr Meaning meanings[] = {{"36", "Invalid Field in CDB"},
+                                  {"38", "Invalid ROM image"},
+                                  {"44", "Internal enclosure error"},
+                                  {"68", "Hardware component not found"}};
+  log("%u: %s request %s\n", thread_number(), request.c_str(), result ? "succeeded" : "failed");
+  if (result) return;
+  std::vector<Core::OperationReturn> results = result.results();
+  if (results.empty()) results.push_back(result);
+  for (const Core::OperationReturn& each : results) {
+    for (const auto& [name, value] : each.attributes()) {
+      log("   %s = %s\n", name.c_str(), value.toString().c_str());
+      const auto meaning = std::ranges::find(meanings, value.toString(), &Meaning::code);
+      if (name == names::ATTR_NAME_SCSI_ASC && meaning != std::end(meanings)) log("      %s.\n", meaning->text);
+    }
+  }
+}
+
+bool StorageApiVantle::judge(const Core::OperationReturn& result, const SCSIStatus& command,
+                             const std::string& description) const {
+  const bool performed = static_cast<bool>(result);
+  const bool succeeded = performed && command.i32LowLevelStatus() == 0 && command.bScsiStatus() == 0 &&
+                         (command.wCommandStatus() == 0 || command.wCommandStatus() == 2);
+  log("%u: %s command %s %c\n", thread_number(), description.c_str(), succeeded ? "succeeded" : "failed",
+      performed == succeeded ? ' ' : '*');
+  if (!succeeded)
+    log("    i32LowLevelStatus ... 0x%08X\n    wCommandStatus ...... 0x%08X\n    bScsiStatus ......... 0x%08X\n"
+        "    bSenseKey ........... 0x%08X\n    bASC ................ 0x%08X\n    bASCQ ............... 0x%08X\n",
+        static_cast<unsigned>(command.i32LowLevelStatus()), command.wCommandStatus(), command.bScsiStatus(),
+        command.bSenseKey(), command.bASC(), command.bASCQ());
+  return succeeded;
+}
+
+bool StorageApiVantle::request(const std::string& id, std::string_view operation,
+                               std::initializer_list<Argument> arguments, const std::string& label) const {
+  const Device device = findDevice(id);
+  if (!device) return false;
+  log("\n%u: Sending %s request to device %s\n", thread_number(), label.c_str(), id.c_str());
+  const auto result = perform(device, *device, operation, arguments);
+  if (!result) return false;
+  log_result(*result, id + " " + label);
+  return static_cast<bool>(*result);
+}
+
+bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
+  const Lock lock(*this);
+  return request(id, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+                 {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}},
+                 "Kestro Array Flash");
+}
+
+bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
+  const Lock lock(*this);
+  const Device processor = findDevice(id), controller = findControllerParent(id);
+  if (!processor || !controller) return false;
+  const std::string label = id + " SEP Flash";
+  log("\n%u: Sending %s request to device %s via %s\n", thread_number(), label.c_str(), id.c_str(),
+      controller->toString().c_str());
+  // The controller offers the operation, and the processor is what it flashes.
+  const auto result = perform(controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
+                              {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()},
+                               {names::ATTR_NAME_BUFFER_SIZE, image.size()},
+                               {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
+                               {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
+                               {names::ATTR_NAME_RESET_SEP, names::ATTR_VALUE_RESET_SEP_FALSE}});
+  if (!result) return false;
+  log_result(*result, label);
+  return static_cast<bool>(*result);
+}
+
+bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+  const Lock lock(*this);
+  const Device drive = findDevice(id);
+  if (!drive) return false;
+  const auto commit = [&](std::string_view action, ConstBytes with) {
+    constexpr std::string_view any_slot = "0";
+    const Argument slot{names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot},
+        how{names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action};
+    heartbeat.heartbeat();
+    constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE;
+    const auto result = with.empty() ? perform(drive, *drive, flash, {slot, how})
+                                     : perform(drive, *drive, flash,
+                                               {{names::ATTR_NAME_BUFFER_ADDRESS, with.data()},
+                                                {names::ATTR_NAME_BUFFER_SIZE, with.size()},
+                                                slot,
+                                                how});
+    return result.value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
+  };
+  log("Performing the NVME Firmware flash.... \n");
+  constexpr std::string_view at_reset = names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
+                             at_once = names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET;
+  if (commit(at_reset, image) && commit(at_once, {})) {
+    log("Deffered update is successful\nReboot the machine to activate the firmware\nImmediate update is successful\n");
+    return true;
+  }
+  log("Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
+  const Core::OperationReturn result = commit(at_reset, image);
+  // A drive that only wants to be reset has taken the image.
+  if (result || result.hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW)) return true;
+  log("Failed to flash the NVME Drive\n");
+  log_result(result, id);
+  return false;
+}
+
+bool StorageApiVantle::NVME_NDU_Check(const std::string& id) {
+  const Lock lock(*this);
+  const Device drive = findDevice(id);
+  return drive && drive->hasAttributeAndIsTrue(names::ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT);
+}
+
+bool StorageApiVantle::PerformRequeryOperation(const std::string& id) {
+  const Lock lock(*this);
+  return request(id, names::OPERATION_REQUERY_PHYSICAL_DEVICE,
+                 {{names::ATTR_NAME_REQUERY_COMMAND_SUPPORTED, names::ATTR_VALUE_REQUERY_COMMAND_SUPPORTED_TRUE}},
+                 "Requery Operation");
+}
+
+bool StorageApiVantle::BMIC_PauseHotplugEvents(const std::string& id) {
+  const Lock lock(*this);
+  return request(id, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
+                 {{names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE, names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE},
+                  {names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE}},
+                 "Pausing Background Activity and Hotplug Events");
+}
+
+bool StorageApiVantle::BMIC_ResumeHotplugEvents(const std::string& id) {
+  const Lock lock(*this);
+  return request(id, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
+                 {{names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE, names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE},
+                  {names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_FALSE}},
+                 "Resuming Background Activity and Hotplug Events");
+}
+
+}  // namespace hal

@@ -1,0 +1,125 @@
+// The engine's storage hardware: its requests become operations on the devices of the storage library.
+#pragma once
+
+#include <initializer_list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/hal/command/cdb.hpp"
+#include "engine/hal/storage_api_interface.hpp"
+#include "engine/runtime/output.hpp"
+#include "storage/command/command.hpp"
+#include "storage/core/device_operation.hpp"
+
+namespace hal {
+
+/// A device's identity is its unique id in the library; the empty one names the root. Every request leaves lines in the
+/// log, and a failed one says there which device, which step and which status.
+class StorageApiVantle : public StorageApiInterface {
+ public:
+  FW_EXCEPTION(FailedInitializeLibraryException, RuntimeExceptionBase, "Failed to initialize the VantleAPI library");
+
+  /// The log can be null. The tree is empty until reenumerate().
+  explicit StorageApiVantle(PrintInterface* log);
+
+  void refresh(const std::string& id) override;
+  void refresh() override { refresh(""); }
+  void reenumerate(const std::string& id) override;
+  void reenumerate() override { reenumerate(""); }
+  bool exists(const std::string& id) override;
+  std::string getAttribute(const std::string& id, const std::string& name) override;
+  Identities getAttachedDevices(const std::string& id) override;
+  Identities getAssociatedDevices(const std::string& id) override;
+
+  std::optional<Bytes> SCSI_Inquiry(const std::string& id) override;
+  std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) override;
+  std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) override;
+  std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) override;
+  std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) override;
+  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                             HeartbeatInterface& heartbeat) override;
+
+  std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override;
+  std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) override;
+  std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) override;
+  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
+                             HeartbeatInterface& heartbeat) override;
+  bool ATA_DeviceReset(const std::string& id) override;
+
+  bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) override;
+  bool NVME_NDU_Check(const std::string& id) override;
+
+  std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
+  std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override;
+  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package, HeartbeatInterface& heartbeat) override;
+  std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) override;
+  bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) override;
+  std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) override;
+  bool BMIC_PauseBackgroundActivity(const std::string& id) override;
+  bool BMIC_ResumeBackgroundActivity(const std::string& id) override;
+  bool BMIC_PauseHotplugEvents(const std::string& id) override;
+  bool BMIC_ResumeHotplugEvents(const std::string& id) override;
+  bool PerformRequeryOperation(const std::string& id) override;
+
+  bool KA_Flash(const std::string& id, ConstBytes image) override;
+  std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) override;
+  bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) override;
+  bool SEP_Flash(const std::string& id, ConstBytes image) override;
+
+ private:
+  using Device = std::shared_ptr<Core::Device>;
+  using Lock = CommonLock<StorageApiInterface>;
+
+  struct Argument {
+    std::string_view name;
+    Core::AttributeValue value;
+  };
+
+  /// How a command block goes out: as a command of the library, by its operation for reading or for writing, or as a
+  /// plain request.
+  enum class Road { read, write, request };
+
+  // Both are null when there is none.
+  Device findDevice(const std::string& id) const;
+  Device findControllerParent(const std::string& id) const;
+  static std::string attribute(const Device& device, std::string_view name);
+
+  void log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
+  void log_table(ConstBytes data) const;
+  void log_result(const Core::OperationReturn& result, const std::string& request) const;
+
+  /// Performs an operation of `owner` on the device. Nothing when the owner doesn't offer it.
+  std::optional<Core::OperationReturn> perform(const Device& owner, Core::Device& device, std::string_view operation,
+                                               std::initializer_list<Argument> arguments) const;
+  /// A request that is one operation.
+  bool request(const std::string& id, std::string_view operation, std::initializer_list<Argument> arguments,
+               const std::string& label) const;
+
+  Road road(const std::string& id, EnTransferType direction) const;
+  bool send(const std::string& id, const CDB& block, std::span<std::uint8_t> data,
+            const std::string& description) const;
+  bool send(const Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
+            const std::string& description) const;
+  std::optional<Bytes> receive(const std::string& id, const CDB& block, std::size_t size,
+                               const std::string& description);
+  /// Whether a command succeeded. The operation that ran it must say so as well as the command.
+  bool judge(const Core::OperationReturn& result, const SCSIStatus& command, const std::string& description) const;
+
+  bool send(const Device& controller, BmicCommand& command, const std::string& description) const;
+  /// A drive as its controller knows it.
+  struct Drive {
+    Device controller;
+    std::uint16_t number;
+    std::string name;  ///< for the log
+  };
+  std::optional<Drive> drive(const std::string& id) const;
+
+  PrintInterface* const log_;
+  std::map<std::string, std::string, std::less<>> translation_;
+  const Device root_;
+};
+
+}  // namespace hal

@@ -1,0 +1,208 @@
+#include "engine/installer/device_filters.hpp"
+
+#include <algorithm>
+#include <cctype>
+#include <memory>
+
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/version.hpp"
+#include "engine/xml/xml_device_matcher.hpp"
+
+namespace KestroComponent {
+
+using namespace Extensions;
+using hal::FlashDeviceBase;
+using hal::FlashDevice::Disk;
+using S = hal::AttributeSymbols;
+using enum DeviceFilter::Verdict;
+
+namespace {
+
+DeviceFilter::Verdict keep_if(bool good) { return good ? keep : drop; }
+
+void add_all_below(FlashDeviceBase& device, hal::FlashDevices& devices) {
+  devices.insert(&device);
+  for (hal::DeviceBase* child : device.getChildren())
+    if (auto* const below = dynamic_cast<FlashDeviceBase*>(child)) add_all_below(*below, devices);
+}
+
+DeviceFilter::Verdict ask(const DeviceFilter& filter, FlashDeviceBase& device) {
+  return device.getInterface() && !device.getID().empty() ? filter.judge(device) : drop_all;
+}
+
+void walk(FlashDeviceBase& device, DeviceFilter& filter) {
+  const DeviceFilter::Verdict verdict = ask(filter, device);
+  if (verdict == drop_all && !device.isRoot()) return add_all_below(device, filter.dropped);
+  (verdict == keep ? filter.kept : filter.dropped).insert(&device);
+  for (hal::DeviceBase* child : device.getChildren())
+    if (auto* const below = dynamic_cast<FlashDeviceBase*>(child)) walk(*below, filter);
+}
+
+hal::FlashDevices kept_by_all(hal::FlashDevices devices, const DeviceFilters& filters) {
+  std::erase_if(devices, [&](FlashDeviceBase* device) {
+    return std::ranges::any_of(filters, [&](const DeviceFilter* filter) { return filter->dropped.contains(device); });
+  });
+  return devices;
+}
+
+std::string protocol(const hal::DeviceBase& device) {
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  if (!disk) return device.getAttr(&S::AttrType);
+  if (disk->isDiskType(Disk::ProtocolSAS)) return "SAS";
+  if (disk->isDiskType(Disk::ProtocolSATA)) return "SATA";
+  if (disk->isDiskType(Disk::ProtocolNVMe)) return "NVME";
+  return disk->getAttr(&S::PhysicalDriveAttrInterface);
+}
+
+/// Drives behind these adapters look as if they could be flashed.
+bool hides_its_drives(const hal::DeviceBase& controller) {
+  constexpr std::size_t name_offset = std::string_view("Generic HBA ").size();
+  const std::string title = controller.title();
+  const std::string_view name = std::string_view(title).substr(std::min(name_offset, title.size()));
+  return name.starts_with("MegaRAID") || name.starts_with("AIC-7899P U160/m");
+}
+
+bool has_letters(const std::string& text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
+}
+
+}  // namespace
+
+hal::FlashDevices find_flashable(FlashDeviceBase& root, const DeviceFilters& filters) {
+  for (DeviceFilter* filter : filters) walk(root, *filter);
+  hal::FlashDevices devices;
+  add_all_below(root, devices);
+  return kept_by_all(std::move(devices), filters);
+}
+
+hal::FlashDevices find_flashable(const hal::FlashDevices& devices, const DeviceFilters& filters) {
+  for (DeviceFilter* filter : filters)
+    for (FlashDeviceBase* device : devices)
+      (ask(*filter, *device) == keep ? filter->kept : filter->dropped).insert(device);
+  return kept_by_all(devices, filters);
+}
+
+bool Requirement::satisfy(const FlashDeviceBase& device) const {
+  const std::string model = device.flashModel();
+  if (name.empty() || model.empty()) return false;
+  switch (device.type()) {
+    case hal::TypeSep:
+    case hal::TypeKestroArray: return String::toUpper(name) == String::toUpper(model);
+    case hal::TypeDrive:
+    case hal::TypeNonKestroDrive: {
+      const hal::DeviceBase* const controller = device.getCtrl();
+      return !type.empty() && String::toUpper(protocol(device)).find(String::toUpper(type)) != std::string::npos &&
+             controller && !hides_its_drives(*controller) && model == name;
+    }
+    default: return false;
+  }
+}
+
+std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& component) {
+  std::vector<Requirement> requirements;
+  const Xml::XmlHandlerElement& root = component.getNode("");
+  constexpr std::string_view prefix = "firmware:sd:", path = ComponentXmlHandler::xmlPathToTargetModels;
+  for (std::size_t i = 0; root.hasElement(path, i); ++i) {
+    const Xml::XmlHandlerElement& element = root.getElement(path, i);
+    std::string type = String::trim(element("sw_key/sw_key_expectedpath"));
+    if (String::startsWithi(type, prefix)) type.erase(0, prefix.size());
+    requirements.push_back({String::trim(element["sw_key/name"]), type});
+  }
+  return requirements;
+}
+
+DeviceFilter SupportFilter(const std::vector<Requirement>& requirements) {
+  std::vector<std::string> texts;
+  for (const auto& [name, type] : requirements) texts.push_back(name + "/" + type);
+  return {.rule = texts.empty() ? "" : "Requires ANY of Model/Type: " + Container::join(texts, ","),
+          .judge = [requirements](FlashDeviceBase& device) {
+            return keep_if(std::ranges::any_of(
+                requirements, [&](const Requirement& requirement) { return requirement.satisfy(device); }));
+          }};
+}
+
+DeviceFilter SpecFilter() {
+  return {.rule = "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5", .judge = [](FlashDeviceBase& device) {
+            const auto* const disk = dynamic_cast<const Disk*>(&device);
+            if (!disk || !disk->isDiskType(Disk::ProtocolSAS)) return keep;
+            constexpr int spc2 = 4, spc5 = 7;
+            const int revision = String::toNumber<int>(disk->getAttr(&S::PhysicalDriveAttrSPCRev), 16);
+            return keep_if(revision >= spc2 && revision <= spc5);
+          }};
+}
+
+DeviceFilter StatusFilter() {
+  return {.rule = "Requires device and all attached and associated devices to have \"OK\" status",
+          .judge = [](FlashDeviceBase& device) {
+            if (!device.isOk() || !device.areParentsOk()) return drop_all;
+            return keep_if(device.areAssociatesOk() && device.areAcquaintancesOk());
+          }};
+}
+
+DeviceFilter RestrictionFilter(const TaskXmlHandler& task) {
+  struct Restriction {
+    explicit Restriction(const Xml::XmlHandlerElement& expression) : matcher(expression) {
+      matcher.setupEndExpressionHandler("expr-recursive", [this](bool holds) {
+        recursive = recursive || holds;
+        return holds;
+      });
+      // Has the device flashed after a reboot. It is left out only when it can't do that.
+      matcher.setupEndExpressionHandler("expr-defer", [this](bool holds) {
+        return holds && !device->setFlashType(FlashDeviceBase::FlashType::deferred, false);
+      });
+    }
+
+    Xml::XmlDeviceMatcher matcher;
+    FlashDeviceBase* device = nullptr;
+    bool recursive = false;
+  };
+  const auto& restrictions = task.getNode("dependencies/restrictions").getElements();
+  const auto restriction = restrictions.empty() ? nullptr : std::make_shared<Restriction>(restrictions.front());
+  return {.rule = task.getNode("dependencies/description").getValue(), .judge = [restriction](FlashDeviceBase& device) {
+            if (!restriction) return keep;
+            restriction->device = &device;
+            restriction->recursive = false;
+            if (!restriction->matcher.match(device)) return keep;
+            return restriction->recursive ? drop_all : drop;
+          }};
+}
+
+bool isFlashTargetQN(const FlashDeviceBase& device) {
+  if (!device.getInterface()) return false;
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  return !disk || !disk->isDiskType(Disk::ProtocolSAS) ||
+         disk->getAttr(&S::PhysicalDriveAttrVendor) == disk->getInterface()->PhysicalDriveAttrVendorValueQN;
+}
+
+std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::string& package_version) {
+  const std::string firmware = device.firmware(), ours = last_four(firmware), theirs = last_four(package_version);
+  if (ours == theirs) return std::strong_ordering::equal;
+  if (!dynamic_cast<const Disk*>(&device) && !has_letters(firmware) && !has_letters(package_version)) {
+    const std::strong_ordering order = SimpleVersion(firmware) <=> SimpleVersion(package_version);
+    if (order != 0) return order;
+  }
+  return ours <=> theirs;
+}
+
+DeviceFilter DeviceVendorFilter() {
+  return {.rule = "Non-QN devices require --force on command-line",
+          .judge = [](FlashDeviceBase& device) { return keep_if(isFlashTargetQN(device)); }};
+}
+
+DeviceFilter DowngradeFilter(const RunContext& run) {
+  return {.rule = "Device(s) have newer firmware versions and can only be updated with --force or --downgrade",
+          .judge = [&run](FlashDeviceBase& device) {
+            return keep_if(!isFlashTargetQN(device) ||
+                           compare_firmware(device, run.component.getVersion(device, run.directory)) <= 0);
+          }};
+}
+
+DeviceFilter RewriteFilter(const RunContext& run) {
+  return {.rule = "Device(s) are up-to-date and can only be updated with --force or --rewrite",
+          .judge = [&run](FlashDeviceBase& device) {
+            return keep_if(!isFlashTargetQN(device) ||
+                           compare_firmware(device, run.component.getVersion(device, run.directory)) != 0);
+          }};
+}
+
+}  // namespace KestroComponent

@@ -1,0 +1,65 @@
+// Rules by which devices are left out of a run, and the search for those that pass all of them.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/flash/run_context.hpp"
+#include "engine/hal/flash_device.hpp"
+
+namespace KestroComponent {
+
+struct DeviceFilter {
+  enum class Verdict {
+    keep,
+    drop,
+    drop_all,  ///< the device and all below it
+  };
+
+  std::string rule;  ///< for people: why a device is left out
+  std::function<Verdict(hal::FlashDeviceBase&)> judge;
+
+  // What the search that used the filter came to.
+  hal::FlashDevices kept = {};
+  hal::FlashDevices dropped = {};
+};
+using DeviceFilters = std::vector<DeviceFilter*>;
+
+/// The devices below the root that all filters keep.
+hal::FlashDevices find_flashable(hal::FlashDeviceBase& root, const DeviceFilters& filters);
+/// The same among single devices: what is below them isn't looked at.
+hal::FlashDevices find_flashable(const hal::FlashDevices& devices, const DeviceFilters& filters);
+
+/// A model that the package has firmware for.
+struct Requirement {
+  std::string name;
+  std::string type;  ///< for drives: part of their protocol's name, such as "SAS"
+
+  bool satisfy(const hal::FlashDeviceBase& device) const;
+  bool satisfyModel(const std::string& model) const { return name == model; }
+};
+std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& component);
+
+// Which devices can be flashed.
+/// The package fits the device.
+DeviceFilter SupportFilter(const std::vector<Requirement>& requirements);
+/// A SAS drive knows the commands that it is to be flashed with.
+DeviceFilter SpecFilter();
+/// The device and all that it works with are well.
+DeviceFilter StatusFilter();
+/// What TASK.xml says. It can also have a device flashed after a reboot only.
+DeviceFilter RestrictionFilter(const TaskXmlHandler& task);
+
+// Which of them are to be flashed, unless somebody insists.
+DeviceFilter DeviceVendorFilter();
+DeviceFilter DowngradeFilter(const RunContext& run);
+DeviceFilter RewriteFilter(const RunContext& run);
+
+/// Whether the device is one of the maker's. All but SAS drives count as such.
+bool isFlashTargetQN(const hal::FlashDeviceBase& device);
+
+/// How the firmware that a device runs compares with the package's: less means that the package is newer.
+std::strong_ordering compare_firmware(const hal::FlashDeviceBase& device, const std::string& package_version);
+
+}  // namespace KestroComponent

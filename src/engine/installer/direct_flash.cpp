@@ -1,0 +1,167 @@
+#include "engine/installer/direct_flash.hpp"
+
+#include <csignal>
+#include <filesystem>
+#include <system_error>
+
+#include "engine/flash/flash_outcome.hpp"
+#include "engine/installer/installer_exit.hpp"
+#include "engine/runtime/common_time.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/files.hpp"
+#include "engine/runtime/signals.hpp"
+
+namespace KestroComponent {
+
+namespace {
+
+constexpr int summary = ComponentLogger::summary;
+constexpr int engineering = ComponentLogger::engineering;
+constexpr int logs = summary | engineering;
+constexpr int terminal = ComponentLogger::terminal;
+
+const std::string rule = Extensions::String::times("=", 85) + "\n";
+
+/// What the two kinds of drives differ in.
+template <class Drive>
+struct Traits;
+
+template <>
+struct Traits<DunmarDrive> {
+  static std::string location(const DunmarDrive& drive) { return drive.title(); }
+  /// Why the drive must not be flashed; empty when it may.
+  static std::string refusal(RunContext& run, const DunmarDrive& drive) {
+    if (drive.state != names::ATTR_VALUE_STATE_FAILED || run.options.hasOpt("force-ignore-bad-dev-status")) return "";
+    run.logger.printf(engineering, "Status of device %s is now %s\n", drive.title().c_str(), drive.state.c_str());
+    return "Usually this is because an Array/LUN has become degraded.";
+  }
+  static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
+};
+
+template <>
+struct Traits<PelloxDrive> {
+  static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
+  static std::string refusal(RunContext&, const PelloxDrive&) { return ""; }
+  static bool runs_new_firmware(const PelloxDrive&) { return false; }
+};
+
+/// Puts the chosen drives that may be flashed into drivesToFlash.
+template <class Drive>
+void filter(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
+  const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
+  std::vector<Drive> up_to_date, newer;
+  for (const Drive& drive : chosen) {
+    if (drive.action == "rewrite" && !insists("rewrite"))
+      up_to_date.push_back(drive);
+    else if (drive.action == "downgrade" && !insists("downgrade"))
+      newer.push_back(drive);
+    else
+      drives.drivesToFlash.push_back(drive);
+  }
+  const auto report = [&](const std::vector<Drive>& left_out, const char* reason) {
+    if (left_out.empty()) return;
+    run.logger.printf(logs, "The following device(s) will not be updated \n");
+    for (const Drive& drive : left_out) run.logger.printf(logs, "* %s \n", drive.title().c_str());
+    run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(left_out.size()));
+    run.logger.printf(logs, "Reason: \n %s", reason);
+  };
+  report(up_to_date, "Device(s) are up - to - date and can only be updated with --force or --rewrite\n\n");
+  report(newer, "Device(s) are up - to - date and can only be updated with --force or --downgrade\n");
+  if (drives.drivesToFlash.empty())
+    drives.exitStatus = newer.empty() ? FlashNotRequiredException().code() : NoFlashAttemptMadeException().code();
+}
+
+template <class Drive>
+void report_begin(RunContext& run, const Drive& drive) {
+  const std::string title = drive.title();
+  run.logger.printf(terminal, "Flashing %s [%s]\n", title.c_str(), drive.FWto().c_str());
+  run.logger.printf(engineering, "\n%s%sFlashing device: %s\n%s", rule.c_str(), rule.c_str(), title.c_str(),
+                    rule.c_str());
+  run.logger.printf(summary, "%s Begin flash\nModel: %s\nLocation: %s\n%s\n", CommonTime().toStr().c_str(),
+                    drive.model.c_str(), Traits<Drive>::location(drive).c_str(), drive.FWto1().c_str());
+}
+
+template <class Drive>
+void report_end(RunContext& run, const Drive& drive) {
+  const std::string message = Extensions::String::trim(drive.exit_message) + "\n";
+  run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), drive.exit_status,
+                    message.c_str());
+  run.logger.printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule.c_str(), drive.title().c_str(),
+                    message.c_str(), rule.c_str(), rule.c_str());
+  run.logger.printf(terminal, "%s", message.c_str());
+}
+
+/// Empty when the package has none that could be sent.
+std::string image_for_drives(const RunContext& run) {
+  const std::string name = run.component.getFirmwareImageName();
+  const std::string path = FileManager::FileInterface::join(run.directory, name);
+  std::error_code error;
+  const bool usable = !name.empty() && std::filesystem::is_regular_file(path, error) &&
+                      std::filesystem::file_size(path, error) > 0 && !error;
+  return usable ? path : "";
+}
+
+/// The drive gets the outcome, and what it runs afterwards.
+template <class Drive>
+void flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) {
+  const auto end = [&](int status, const std::string& message) {
+    drive.exit_status = status;
+    drive.exit_message = message;
+  };
+  const std::string refusal = Traits<Drive>::refusal(run, drive), image = image_for_drives(run);
+  if (!refusal.empty()) {
+    end(FlashNotAllowedException().code(), (FlashNotAllowedException() << refusal).getMessage());
+  } else if (image.empty()) {
+    run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
+    end(FlashFailedException().code(), "Flashing Failed");
+  } else if (!drives.flash(drive, image)) {
+    end(FlashFailedException().code(), "Flashing Failed");
+  } else if (Traits<Drive>::runs_new_firmware(drive)) {
+    end(ImmediateFlashSuccessException().code(), "NDU flashing completed successfully\n");
+  } else {
+    end(SuccessWithReboot().code(), "Deferred flashing completed successfully and reboot required\n");
+  }
+}
+
+template <class Drive>
+void flash_targets(InstallerState& state, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
+  RunContext& run = *state.run;
+  drives.exitMessage.clear();
+  if (chosen.empty()) {
+    drives.exitStatus = NoFlashAttemptMadeException().code();
+    return;
+  }
+  filter(run, drives, chosen);
+  if (!drives.drivesToFlash.empty()) drives.exitStatus = 0;
+  for (Drive& drive : drives.drivesToFlash) {
+    const SignalBlock whole_drive(SIGINT);  // Ctrl-C takes effect between two drives
+    report_begin(run, drive);
+    Drive flashed = drive;
+    try {
+      flash(run, drives, flashed);
+    } catch (const std::exception& error) {
+      flashed.exit_status = UnexpectedErrorException().code();
+      flashed.exit_message = error.what();
+    }
+    report_end(run, flashed);
+    drive.exit_status = flashed.exit_status;
+    drive.exit_message = flashed.exit_message;
+    if (drive.exit_status > drives.exitStatus) {
+      drives.exitStatus = drive.exit_status;
+      drives.exitMessage = drive.exit_message;
+    }
+    drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(drive.exit_status) + "\n" + drive.exit_message;
+  }
+}
+
+}  // namespace
+
+void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen) {
+  flash_targets(state, state.dunmar, chosen);
+}
+
+void pelloxflashTargets(InstallerState& state, const std::vector<PelloxDrive>& chosen) {
+  flash_targets(state, state.pellox, chosen);
+}
+
+}  // namespace KestroComponent

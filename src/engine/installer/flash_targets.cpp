@@ -1,0 +1,243 @@
+#include "engine/installer/flash_targets.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "engine/installer/device_filters.hpp"
+#include "engine/installer/exit_status.hpp"
+#include "engine/installer/installer_exit.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/version.hpp"
+
+namespace KestroComponent {
+
+using hal::FlashDeviceBase;
+using hal::FlashDevices;
+using hal::FlashDevice::Ctrl;
+using hal::FlashDevice::Disk;
+
+namespace {
+
+constexpr int summary = ComponentLogger::summary;
+constexpr int engineering = ComponentLogger::engineering;
+constexpr int logs = summary | engineering;
+constexpr int everywhere = logs | ComponentLogger::terminal;
+
+struct Report {
+  std::string header;
+  std::vector<std::string> titles = {};
+  std::string reason;
+};
+
+void log_report(RunContext& run, int outputs, const Report& report) {
+  if (report.titles.empty()) return;
+  std::string text = report.header + "\n";
+  for (const std::string& title : report.titles) text += " * " + title + "\n";
+  run.logger.printf(outputs, "%s\nReason:\n%s\n\n", text.c_str(), report.reason.c_str());
+}
+
+template <class Drive>
+void add_titles(std::vector<std::string>& titles, const std::vector<Drive>& drives) {
+  for (const Drive& drive : drives) titles.push_back(drive.title());
+}
+std::vector<std::string> titles_of(const FlashDevices& devices) {
+  std::vector<std::string> titles;
+  for (const FlashDeviceBase* device : devices) titles.push_back(device->title());
+  return titles;
+}
+
+void report_left_out(RunContext& run, int outputs, const FlashDevices& devices, const std::string& reason) {
+  log_report(run, outputs,
+             {"The following " + std::to_string(devices.size()) + " device(s) will not be updated", titles_of(devices),
+              reason});
+}
+
+FlashDevices both(const FlashDevices& some, const FlashDevices& others) {
+  FlashDevices common;
+  std::ranges::set_intersection(some, others, std::inserter(common, common.end()), FlashDevices::key_compare());
+  return common;
+}
+
+/// A drive is a candidate once for each requirement that names it.
+template <class Drive>
+void match(DirectDrives<Drive>& drives, const std::vector<Requirement>& requirements, const std::string& version) {
+  for (Drive& drive : drives.discoveredDrives) {
+    const std::size_t before = drives.candidateDrives.size();
+    for (const Requirement& requirement : requirements) {
+      if (!requirement.satisfyModel(drive.model)) continue;
+      drive.component_firmware = version;
+      drive.generateAction();
+      drives.candidateDrives.push_back(drive);
+    }
+    if (drives.candidateDrives.size() == before) drives.unsupportedDrives.push_back(drive);
+  }
+}
+
+/// Some drives behind MegaRAID controllers are found twice: they are flashed as what their controller says.
+void drop_twins(FlashDevices& devices, const std::vector<DunmarDrive>& drives) {
+  std::erase_if(devices, [&](const FlashDeviceBase* device) {
+    const std::string serial = device->serialNumber();
+    return !serial.empty() && std::ranges::find(drives, serial, &DunmarDrive::serial_number) != drives.end();
+  });
+}
+
+void filterFlashCandidates(InstallerState& state) {
+  RunContext& run = *state.run;
+  const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
+  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(), restriction = RestrictionFilter(run.task),
+               status = StatusFilter();
+  DeviceFilters filters = {&support, &spec, &restriction};
+  if (!run.options.hasOpt("force-ignore-bad-dev-status")) filters.push_back(&status);
+  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), filters);
+  state.supportedDevices = support.kept;
+
+  const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
+                     unhealthy = both(support.kept, status.dropped);
+  match(state.dunmar, requirements, run.component.getVersion());
+  match(state.pellox, requirements, run.component.getVersion());
+  drop_twins(state.flashCandidates, state.dunmar.candidateDrives);
+  drop_twins(state.supportedDevices, state.dunmar.candidateDrives);
+
+  support.dropped.erase(run.system.getDeviceTree().get());
+  Report unsupported{"The following devices are not supported by this component", titles_of(support.dropped),
+                     support.rule};
+  if (!support.rule.empty()) {
+    add_titles(unsupported.titles, state.dunmar.unsupportedDrives);
+    add_titles(unsupported.titles, state.pellox.unsupportedDrives);
+  }
+  log_report(run, engineering, unsupported);
+  if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
+    run.logger.printf(logs, "%s\n", restriction.rule.c_str());
+  report_left_out(run, logs, restricted, restriction.rule);
+  report_left_out(run, logs, off_spec, spec.rule);
+  report_left_out(run, everywhere, unhealthy, status.rule);
+
+  Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
+  add_titles(supported.titles, state.dunmar.candidateDrives);
+  add_titles(supported.titles, state.pellox.candidateDrives);
+  supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
+  log_report(run, engineering, supported);
+}
+
+/// New firmware runs at once where that is possible, unless TASK.xml wants it otherwise.
+bool impose_flash_method(FlashDeviceBase& device) {
+  using enum FlashDeviceBase::FlashType;
+  if (device.getFlashType() != unknown) return device.supportFlashType(device.getFlashType());
+  return device.setFlashType(ndu, false) || device.setFlashType(deferred, false);
+}
+
+void imposeFlashMethodOnCandidates(InstallerState& state) {
+  const bool online = SystemInterface::isOnline();
+  std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
+    const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
+    if (impose_flash_method(*device)) return false;
+    if (online && !forced)
+      state.run->logger.printf(
+          logs, "Device %s will not be updated because it does not support deferred or immediate flashing online\n",
+          device->title().c_str());
+    else
+      state.run->logger.printf(
+          engineering, "Device %s will not be updated because it does not support deferred or immediate flashing\n",
+          device->getID().c_str());
+    return true;
+  });
+}
+
+bool is_makers_drive(const FlashDeviceBase& device) {
+  return dynamic_cast<const Disk*>(&device) && isFlashTargetQN(device);
+}
+
+/// The oldest controller; without one the oldest of the others, and the maker's own drives last.
+const FlashDeviceBase* getOldestSupportedDevice(const FlashDevices& devices) {
+  const FlashDeviceBase *controller = nullptr, *drive = nullptr, *other = nullptr;
+  for (const FlashDeviceBase* device : devices) {
+    if (is_makers_drive(*device)) {
+      if (!drive || QNDriveVersion(device->firmware()) < QNDriveVersion(drive->firmware())) drive = device;
+      continue;
+    }
+    const FlashDeviceBase*& oldest = dynamic_cast<const Ctrl*>(device) ? controller : other;
+    if (!oldest || SimpleVersion(device->firmware()) < SimpleVersion(oldest->firmware())) oldest = device;
+  }
+  return controller ? controller : other ? other : drive;
+}
+
+enum class InstallState { NoDevices, UpgradeAvailable, AlreadyCurrent, DowngradeOnly };
+
+InstallState getInstallState(const InstallerState& state) {
+  std::vector<std::string> actions;
+  const RunContext& run = *state.run;
+  for (const FlashDeviceBase* device : state.supportedDevices) {
+    const std::string active = device->firmware(), target = run.component.getVersion(*device, run.directory);
+    actions.push_back(is_makers_drive(*device) ? flashAction(QNDriveVersion(active), QNDriveVersion(target))
+                                               : flashAction(SimpleVersion(active), SimpleVersion(target)));
+  }
+  for (const DunmarDrive& drive : state.dunmar.candidateDrives) actions.push_back(drive.action);
+  for (const PelloxDrive& drive : state.pellox.candidateDrives) actions.push_back(drive.action);
+  const auto any = [&](const char* action) { return std::ranges::find(actions, action) != actions.end(); };
+  if (any("upgrade")) return InstallState::UpgradeAvailable;
+  if (any("rewrite")) return InstallState::AlreadyCurrent;
+  return actions.empty() ? InstallState::NoDevices : InstallState::DowngradeOnly;
+}
+
+void log_summary(const InstallerState& state) {
+  struct Device {
+    std::string title = "n/a";
+    std::string version = "n/a";
+  } oldest;
+  bool found = false;
+  const auto consider = [&](const std::string& title, const std::string& version) {
+    if (!found || QNDriveVersion(version) < QNDriveVersion(oldest.version)) oldest = {title, version};
+    found = true;
+  };
+  RunContext& run = *state.run;
+  const FlashDeviceBase* const device = getOldestSupportedDevice(state.supportedDevices);
+  if (device) consider(device->title(), device->firmware());
+  for (const DunmarDrive& drive : state.dunmar.candidateDrives) consider(drive.title(), drive.firmware);
+  for (const PelloxDrive& drive : state.pellox.candidateDrives) consider(drive.title(), drive.firmware);
+  const std::string version = run.component.getVersion(),
+                    image_version = device ? run.component.getVersion(*device, run.directory) : version;
+  run.logger.printf(summary,
+                    "Any Supported?:        %s\nComponent Version:     %s\nOldest Device:         %s (%s)\n"
+                    "Image Version:         %s\nInstaller State:       %d\n",
+                    found ? "yes" : "no", version.c_str(), oldest.title.c_str(), oldest.version.c_str(),
+                    image_version.c_str(), static_cast<int>(getInstallState(state)));
+}
+
+}  // namespace
+
+void identifyFlashCandidates(InstallerState& state) {
+  asToolError("exception while identifying flash candidates", [&] {
+    filterFlashCandidates(state);
+    imposeFlashMethodOnCandidates(state);
+    log_summary(state);
+    state.run->logger.logEvent(ComponentLogger::refused_by_component,
+                               static_cast<unsigned>(state.supportedDevices.size() - state.flashCandidates.size()));
+  });
+}
+
+void filterFlashTargets(InstallerState& state, FlashDevices& targets) {
+  RunContext& run = *state.run;
+  const Outcome dunmar{state.dunmar.exitStatus, state.dunmar.exitMessage},
+      pellox{state.pellox.exitStatus, state.pellox.exitMessage};
+  const bool has_drives = !state.dunmar.candidateDrives.empty() || !state.pellox.candidateDrives.empty();
+  if (targets.empty()) end_without_targets(NothingToFlash::none_chosen, has_drives, dunmar, pellox);
+
+  DeviceFilter vendor = DeviceVendorFilter(), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
+  const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
+  DeviceFilters filters;
+  if (!insists("force")) filters.push_back(&vendor);
+  if (!insists("rewrite")) filters.push_back(&rewrite);
+  if (!insists("downgrade")) filters.push_back(&downgrade);
+  const std::size_t chosen = targets.size();
+  targets = find_flashable(targets, filters);
+  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
+    report_left_out(run, logs, filter->dropped, filter->rule);
+  run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - targets.size()));
+  if (targets.empty())
+    end_without_targets(downgrade.dropped.empty() ? NothingToFlash::up_to_date : NothingToFlash::newer_firmware,
+                        has_drives, dunmar, pellox);
+}
+
+}  // namespace KestroComponent

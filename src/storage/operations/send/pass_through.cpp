@@ -1,0 +1,167 @@
+#include "storage/operations/send/pass_through.hpp"
+
+#include "storage/command/device_command_return.hpp"
+#include "storage/command/scsi_commands.hpp"
+#include "storage/schema/array_controller.hpp"
+
+namespace Operations {
+
+using Core::DeviceOperation;
+using Core::OperationReturn;
+using DeviceCommandReturn::executeCommand;
+
+namespace {
+
+constexpr std::string_view scsi_command = names::ATTR_NAME_SCSI_COMMAND, scsi_request = names::ATTR_NAME_SCSI_REQUEST,
+                           bmic_command = names::ATTR_NAME_BMIC_COMMAND, bmic_request = names::ATTR_NAME_BMIC_REQUEST;
+
+template <class Transport>
+bool lacks(Core::Device& device) {
+  return !dynamic_cast<Transport*>(&device);
+}
+
+/// What is behind a controller may still take commands while it activates firmware.
+const Core::Filter for_scsi = {{[](Core::Device& device) {
+                                  return device.type() == names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER &&
+                                         Schema::ArrayController::IsOFARunning(device);
+                                },
+                                names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, Schema::activationComment},
+                               {lacks<SCSIDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_SCSI_DEVICE}};
+const Core::Filter not_on_failed_drives = {{[](Core::Device& device) {
+                                              return device.type() == names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE &&
+                                                     !device.hasAttributeAndIs(names::ATTR_NAME_STATUS,
+                                                                               names::ATTR_VALUE_STATUS_OK);
+                                            },
+                                            names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE}};
+const Core::Filter for_bmic = Schema::notDuringActivation +
+                              Core::Filter{{lacks<BMICDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE}};
+
+/// Null when the argument is of another type. The result says so then.
+template <class T>
+T* object(const DeviceOperation& operation, std::string_view name, OperationReturn& result) {
+  T* const found = operation.getArgAnyValue(name).get<T*>();
+  if (!found) result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{names::ATTR_NAME_ARGUMENT_NAME, name}});
+  return found;
+}
+
+template <class Command, class Device>
+void run(const DeviceOperation& operation, std::string_view name, Device& device, OperationReturn& result) {
+  if (auto* const command = object<Command>(operation, name, result)) executeCommand(*command, device, result);
+}
+
+/// Sends a request as its owner made it, sense buffer and time-out included.
+class PrivateSCSICommand : public ScsiCommand {
+ public:
+  explicit PrivateSCSICommand(const SCSIRequest& request) : request_(request) {}
+
+ protected:
+  bool sendCommand(SCSIDevice& device) override {
+    Request() = request_;
+    return device.sendSCSICommand(*this) && Request().good();
+  }
+
+ private:
+  const SCSIRequest& request_;
+};
+
+class PrivateBMICCommand : public BmicCommand {
+ public:
+  explicit PrivateBMICCommand(const BMICRequest& request) : request_(request) {}
+
+ protected:
+  bool sendCommand(BMICDevice& device) override {
+    Request() = request_;
+    return device.sendBMICCommand(*this) && Request().good();
+  }
+
+ private:
+  const BMICRequest& request_;
+};
+
+}  // namespace
+
+ReadSCSICommand::ReadSCSICommand()
+    : OperationFor({.name = names::OPERATION_READ_SCSI_COMMAND,
+                    .kind = Kind::write,
+                    .modifier = EnTypeModifier::on_request,
+                    .filter = for_scsi}) {}
+
+OperationReturn ReadSCSICommand::visit(Core::Device& device) {
+  OperationReturn result;
+  auto* const target = dynamic_cast<SCSIDevice*>(&device);
+  if (!target) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_OPERATION_FAILURE_REASON,
+                                                    names::ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_SCSI_DEVICE}});
+  } else if (!hasArgument(scsi_request)) {
+    run<ScsiCommand>(*this, scsi_command, *target, result);
+  } else if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result)) {
+    PrivateSCSICommand command(*request);
+    command.PassThrough(true);
+    command.NoCache(true);
+    executeCommand(command, *target, result);
+    result.Receive(names::ATTR_NAME_SCSI_STATUS, command.bScsiStatus());
+    SCSIRequestSense<128> sense;
+    if (command.bScsiStatus() == 0 || !sense(*target)) return result;
+    const SenseData data = sense.sense();
+    result.Receive(names::ATTR_NAME_SCSI_SENSE_KEY, data.key);
+    result.Receive(names::ATTR_NAME_SCSI_ASC, data.asc);
+    result.Receive(names::ATTR_NAME_SCSI_ASCQ, data.ascq);
+  }
+  return result;
+}
+
+WriteSCSICommand::WriteSCSICommand()
+    : OperationFor({.name = names::OPERATION_WRITE_SCSI_COMMAND,
+                    .kind = Kind::write,
+                    .filter = for_scsi + not_on_failed_drives}) {}
+
+OperationReturn WriteSCSICommand::visit(Core::Device& device) {
+  OperationReturn result;
+  auto* const target = dynamic_cast<SCSIDevice*>(&device);
+  if (!target) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_OPERATION_FAILURE_REASON,
+                                                    names::ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_SCSI_DEVICE}});
+  } else if (hasArgument(scsi_request)) {
+    if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result))
+      executeCommand(PrivateSCSICommand(*request), *target, result);
+  } else if (hasArgument(scsi_command)) {
+    run<ScsiCommand>(*this, scsi_command, *target, result);
+  } else {
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, scsi_command}});
+  }
+  return result;
+}
+
+ReadBMICCommand::ReadBMICCommand()
+    : OperationFor({.name = names::OPERATION_READ_BMIC_COMMAND,
+                    .kind = Kind::write,
+                    .modifier = EnTypeModifier::on_request,
+                    .filter = for_bmic}) {}
+
+OperationReturn ReadBMICCommand::visit(Core::Device& device) {
+  OperationReturn result;
+  auto* const target = dynamic_cast<BMICDevice*>(&device);
+  if (!hasArgument(bmic_command))
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, bmic_command}});
+  else if (target)
+    run<BmicCommand>(*this, bmic_command, *target, result);
+  return result;
+}
+
+WriteBMICCommand::WriteBMICCommand()
+    : OperationFor({.name = names::OPERATION_WRITE_BMIC_COMMAND, .kind = Kind::write, .filter = for_bmic}) {}
+
+OperationReturn WriteBMICCommand::visit(Core::Device& device) {
+  OperationReturn result;
+  auto* const target = dynamic_cast<BMICDevice*>(&device);
+  if (!target) return result;
+  if (hasArgument(bmic_request) && !hasArgument(bmic_command)) {
+    if (const auto* const request = object<BMICRequest>(*this, bmic_request, result))
+      executeCommand(PrivateBMICCommand(*request), *target, result);
+  } else {
+    run<BmicCommand>(*this, bmic_command, *target, result);
+  }
+  return result;
+}
+
+}  // namespace Operations

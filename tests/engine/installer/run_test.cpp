@@ -1,0 +1,182 @@
+// Whole runs of a package, from its command line to its exit status, over storage hardware made of texts.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+#include <future>
+#include <sstream>
+#include <thread>
+
+#include "engine/hal/open_storage.hpp"
+#include "engine/runtime/component_main.hpp"
+#include "tests/support/package_run.hpp"
+
+extern "C" int esxi_flash(int count, char** words);
+
+namespace {
+
+std::shared_ptr<Hardware> hardware_of_the_run;
+
+class Runs : public PackageRun, public testing::Test {
+ protected:
+  Runs() {
+    write_file("CP000001.xml", description);
+    hardware_of_the_run = hardware;
+    hardware->on_call = [this](const std::string& call) {
+      constexpr std::string_view flash = "SCSI_WriteBuffer ";
+      if (!call.starts_with(flash)) return;
+      const std::string id = call.substr(flash.size(), call.find(' ', flash.size()) - flash.size());
+      on_flash(id);
+      runs(id, "0002");
+    };
+  }
+  ~Runs() override { hardware_of_the_run.reset(); }
+
+  /// A SAS drive that takes firmware while it works. Behind the adapter it runs the new one at once.
+  void add_sas_drive(const std::string& id, Hardware::Attributes attributes = {},
+                     const std::string& controller = "adapter") {
+    add_drive(id, std::move(attributes), controller);
+    Hardware::Bytes firmware_page(60);
+    firmware_page[1] = 0xD0;
+    firmware_page[3] = 56;
+    firmware_page[53] = hal::_WriteBufferModes::mode_0e | hal::_WriteBufferModes::deferred;
+    hardware->answers["SCSI_GetVPDPage " + id + " 208"] = firmware_page;
+    runs(id, hardware->devices[id].attributes[hardware->PhysicalDriveAttrFirmware]);
+  }
+
+  void runs(const std::string& id, const std::string& version) {
+    constexpr std::uint8_t spc4 = 6;
+    Hardware::Bytes inquiry(95);
+    inquiry[2] = spc4;
+    std::ranges::copy("QN      " + std::string(16, ' ') + version, inquiry.begin() + 8);
+    hardware->answers["SCSI_Inquiry " + id] = inquiry;
+    hardware->devices[id].attributes[hardware->PhysicalDriveAttrFirmware] = version;
+  }
+
+  /// What the hardware does with an image, besides what a test adds.
+  std::function<void(const std::string& id)> on_flash = [](const std::string&) {};
+
+  /// The package's directory comes with each run, and the logs go there too.
+  template <class Entry>
+  int run(Entry&& entry, std::vector<std::string> words) {
+    words.insert(words.begin(), {"CP000001.zvexe", "--source", folder.path(), "--log-dir", folder.path()});
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    testing::internal::CaptureStdout();
+    const int status = entry(static_cast<int>(arguments.size()), arguments.data());
+    output = testing::internal::GetCapturedStdout();
+    return status;
+  }
+  int run(std::vector<std::string> words) { return run(esxi_flash, std::move(words)); }
+
+  std::string summary_log() const {
+    std::stringstream text;
+    text << std::ifstream(folder / "Component.log").rdbuf();
+    return text.str();
+  }
+  /// The names of the commands that carried data, with their devices.
+  std::vector<std::string> sent() const {
+    std::vector<std::string> names;
+    for (const auto& [call, data] : hardware->sent)
+      if (!data.empty()) names.push_back(call);
+    return names;
+  }
+  std::string image_sent() const {
+    for (const auto& [call, data] : hardware->sent)
+      if (!data.empty()) return {data.begin(), data.end()};
+    return "";
+  }
+
+  std::string output;
+};
+
+using Words = std::vector<std::string>;
+
+TEST_F(Runs, AnswersQuestionsWithoutALookAtTheHardware) {
+  for (const char* word : {"--help", "-?", "--version"}) {
+    EXPECT_EQ(run({word}), 3) << word;
+    EXPECT_NE(output.find("Component Version: 0002"), std::string::npos) << output;
+  }
+  EXPECT_EQ(hardware->calls, Words());
+}
+
+TEST_F(Runs, SaysWhatIsMissing) {
+  std::filesystem::remove(folder / "CP000001.xml");
+  EXPECT_EQ(run({"--silent"}), 6);
+  EXPECT_NE(output.find("Could not find a CPXXXXXX.xml component XML file"), std::string::npos) << output;
+  EXPECT_EQ(run({"--no-such-option"}), 6);
+  EXPECT_NE(output.find("--no-such-option"), std::string::npos) << output;
+}
+
+TEST_F(Runs, FlashesWhatNeedsItAndNothingElse) {
+  add_sas_drive("old");
+  add_sas_drive("current", {{hardware->PhysicalDriveAttrFirmware, "0002"}});
+  add_sas_drive("other", {{hardware->PhysicalDriveAttrModel, "QN ZZ9"}});
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer old 14 0 1"});
+  EXPECT_EQ(image_sent(), image);
+  EXPECT_NE(output.find("1 new FW image has been activated"), std::string::npos) << output;
+  EXPECT_NE(summary_log().find("Device(s) are up-to-date"), std::string::npos);
+
+  hardware->sent.clear();
+  EXPECT_EQ(run({"--silent"}), 2) << output;
+  EXPECT_EQ(sent(), Words());
+}
+
+TEST_F(Runs, LeavesADriveToItsController) {
+  hardware->add("array", hardware->CtrlAttrNameType,
+                {{hardware->CtrlAttrControllerMode, hardware->CtrlAttrControllerModeValueKa},
+                 {hardware->CtrlAttrStatus, hardware->CtrlAttrStatusValueOk}});
+  add_sas_drive("a", {{hardware->PhysicalDriveAttrModel, "QN      XY100"}}, "array");
+  hardware->answers["BMIC_SenseDeferredUpdateStatus a"] = Hardware::Bytes(156);
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  EXPECT_EQ(sent(), Words{"BMIC_WriteDeferredUpdate a"});
+  EXPECT_NE(image_sent().find(image), std::string::npos);
+  EXPECT_NE(output.find("A reboot is required to complete update."), std::string::npos) << output;
+}
+
+TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {
+  for (const char* id : {"a", "b", "c"}) add_sas_drive(id);
+  on_flash = [](const std::string&) {
+    kill(getpid(), SIGINT);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
+  };
+  EXPECT_EQ(run({"--silent"}), 5) << output;
+  EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer a 14 0 1"});
+}
+
+TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
+  add_sas_drive("a");
+  hardware->add("adapter2", hardware->HbaAttrAdapterTypeValueGeneric);
+  add_sas_drive("b", {}, "adapter2");
+  std::promise<void> driver_returns, left;
+  on_flash = [&, driver = driver_returns.get_future().share()](const std::string& id) {
+    if (id != "a") return;
+    driver.wait();
+    left.set_value();
+    throw SafeTask::Abandoned();  // as the next heartbeat does
+  };
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.005}).run(count, words);
+  };
+  EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
+  EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer b 14 0 1"});
+  EXPECT_NE(output.find("can not be confirmed successful"), std::string::npos) << output;
+  driver_returns.set_value();
+  left.get_future().wait();
+}
+
+TEST_F(Runs, DiscoverAndThenFlashInTheSameDirectory) {
+  add_sas_drive("a");
+  EXPECT_EQ(run({"--discovery"}), 3) << output;
+  EXPECT_TRUE(std::filesystem::exists(folder / "CP000001_disc.xml"));
+  EXPECT_EQ(run({"--inventory"}), 3) << output;
+  EXPECT_NE(output.find("* XY100"), std::string::npos) << output;
+  EXPECT_EQ(sent(), Words());
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+}
+
+}  // namespace
+
+std::shared_ptr<hal::StorageApiInterface> hal::open_storage(PrintInterface*) { return hardware_of_the_run; }
