@@ -58,17 +58,19 @@ void filter(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Driv
     else
       drives.drivesToFlash.push_back(drive);
   }
-  const auto report = [&](const std::vector<Drive>& left_out, const char* reason) {
+  const auto report = [&](const std::vector<Drive>& left_out, const InstallerExitException& outcome,
+                          const char* reason) {
     if (left_out.empty()) return;
+    drives.outcome.add({outcome.code()});
     run.logger.printf(logs, "The following device(s) will not be updated \n");
     for (const Drive& drive : left_out) run.logger.printf(logs, "* %s \n", drive.title().c_str());
     run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(left_out.size()));
     run.logger.printf(logs, "Reason: \n %s", reason);
   };
-  report(up_to_date, "Device(s) are up - to - date and can only be updated with --force or --rewrite\n\n");
-  report(newer, "Device(s) are up - to - date and can only be updated with --force or --downgrade\n");
-  if (drives.drivesToFlash.empty())
-    drives.exitStatus = newer.empty() ? FlashNotRequiredException().code() : NoFlashAttemptMadeException().code();
+  report(up_to_date, FlashNotRequiredException(),
+         "Device(s) are up - to - date and can only be updated with --force or --rewrite\n\n");
+  report(newer, NoFlashAttemptMadeException(),
+         "Device(s) are up - to - date and can only be updated with --force or --downgrade\n");
 }
 
 template <class Drive>
@@ -101,67 +103,54 @@ std::string image_for_drives(const RunContext& run) {
   return usable ? path : "";
 }
 
-/// The drive gets the outcome, and what it runs afterwards.
+/// The drive gets what it runs afterwards.
 template <class Drive>
-void flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) {
-  const auto end = [&](int status, const std::string& message) {
-    drive.exit_status = status;
-    drive.exit_message = message;
-  };
-  const std::string refusal = Traits<Drive>::refusal(run, drive), image = image_for_drives(run);
-  if (!refusal.empty()) {
-    end(FlashNotAllowedException().code(), (FlashNotAllowedException() << refusal).getMessage());
-  } else if (image.empty()) {
-    run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
-    end(FlashFailedException().code(), "Flashing Failed");
-  } else if (!drives.flash(drive, image)) {
-    end(FlashFailedException().code(), "Flashing Failed");
-  } else if (Traits<Drive>::runs_new_firmware(drive)) {
-    end(ImmediateFlashSuccessException().code(), "NDU flashing completed successfully\n");
-  } else {
-    end(SuccessWithReboot().code(), "Deferred flashing completed successfully and reboot required\n");
-  }
+Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
+  const std::string refusal = Traits<Drive>::refusal(run, drive);
+  if (!refusal.empty())
+    return {FlashNotAllowedException().code(), (FlashNotAllowedException() << refusal).getMessage()};
+  const std::string image = image_for_drives(run);
+  if (image.empty()) run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
+  if (image.empty() || !drives.flash(drive, image)) return {FlashFailedException().code(), "Flashing Failed"};
+  if (Traits<Drive>::runs_new_firmware(drive))
+    return {ImmediateFlashSuccessException().code(), "NDU flashing completed successfully\n"};
+  return {SuccessWithReboot().code(), "Deferred flashing completed successfully and reboot required\n"};
+} catch (const std::exception& error) {
+  return {UnexpectedErrorException().code(), error.what()};
+}
+
+ComponentLogger::EventType event_of(const Outcome& outcome) {
+  if (outcome.status == ImmediateFlashSuccessException().code()) return ComponentLogger::activated;
+  return outcome.status == SuccessWithReboot().code() ? ComponentLogger::reboot_needed : ComponentLogger::flash_failed;
 }
 
 template <class Drive>
-void flash_targets(InstallerState& state, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
-  RunContext& run = *state.run;
-  drives.exitMessage.clear();
-  if (chosen.empty()) {
-    drives.exitStatus = NoFlashAttemptMadeException().code();
-    return;
-  }
+void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
   filter(run, drives, chosen);
-  if (!drives.drivesToFlash.empty()) drives.exitStatus = 0;
   for (Drive& drive : drives.drivesToFlash) {
     const SignalBlock whole_drive(SIGINT);  // Ctrl-C takes effect between two drives
     report_begin(run, drive);
     Drive flashed = drive;
-    try {
-      flash(run, drives, flashed);
-    } catch (const std::exception& error) {
-      flashed.exit_status = UnexpectedErrorException().code();
-      flashed.exit_message = error.what();
+    const Outcome outcome = flash(run, drives, flashed);
+    for (Drive* record : {&drive, &flashed}) {
+      record->exit_status = outcome.status;
+      record->exit_message = outcome.message;
     }
     report_end(run, flashed);
-    drive.exit_status = flashed.exit_status;
-    drive.exit_message = flashed.exit_message;
-    if (drive.exit_status > drives.exitStatus) {
-      drives.exitStatus = drive.exit_status;
-      drives.exitMessage = drive.exit_message;
-    }
-    drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(drive.exit_status) + "\n" + drive.exit_message;
+    run.logger.logEvent(event_of(outcome));
+    drives.outcome.add(outcome);
+    drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome.status) + "\n" + outcome.message;
   }
 }
 
 }  // namespace
 
 void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen) {
-  flash_targets(state, state.dunmar, chosen);
+  flash_targets(*state.run, state.dunmar, chosen);
 }
 
 void pelloxflashTargets(InstallerState& state, const std::vector<PelloxDrive>& chosen) {
-  flash_targets(state, state.pellox, chosen);
+  flash_targets(*state.run, state.pellox, chosen);
 }
 
 }  // namespace KestroComponent

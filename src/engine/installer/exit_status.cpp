@@ -5,26 +5,21 @@
 
 namespace KestroComponent {
 
-Outcome worst_of(const Outcome& devices, const Outcome& dunmar, const Outcome& pellox) {
-  const Outcome& worse = dunmar.status > devices.status ? dunmar : devices;
-  return pellox.status > worse.status ? pellox : worse;
-}
+void end_run(const Outcome& devices, const Outcome& dunmar, const Outcome& pellox) {
+  Outcome worst = devices;
+  worst.add(dunmar);
+  worst.add(pellox);
+  const int interrupted = FlashingInterruptException().code(), waits_for_reboot = SuccessWithReboot().code(),
+            activated = ImmediateFlashSuccessException().code(), not_required = FlashNotRequiredException().code();
 
-void end_without_targets(NothingToFlash reason, bool has_drives, const Outcome& dunmar, const Outcome& pellox) {
-  const int not_attempted = NoFlashAttemptMadeException().code(), not_required = FlashNotRequiredException().code();
-  const bool none_chosen = reason == NothingToFlash::none_chosen;
-  if (none_chosen && (!has_drives || (dunmar.status == not_attempted && pellox.status == not_attempted)))
-    throw NoFlashAttemptMadeException();
-
-  const Outcome& worst = pellox.status > dunmar.status ? pellox : dunmar;
-  if (worst.status >= FlashingInterruptException().code()) throw InstallerExitException(worst.message);
-  if (worst.status >= SuccessWithReboot().code()) throw SuccessWithReboot();
-  if (worst.status >= ImmediateFlashSuccessException().code()) throw SuccessWithoutReboot();
-
-  if (reason == NothingToFlash::newer_firmware) throw NoFlashAttemptMadeException();
-  if (reason == NothingToFlash::up_to_date || dunmar.status == not_required || pellox.status == not_required)
-    throw FlashNotRequiredException();
-  throw InstallerExitException();
+  if (devices.status >= activated)
+    throw InstallerExitException(worst.message, std::source_location::current(), worst.status);
+  // At most drives outside the tree were flashed: then the run ends with fewer codes.
+  if (worst.status >= interrupted) throw InstallerExitException(worst.message);
+  if (worst.status >= waits_for_reboot) throw SuccessWithReboot();
+  if (worst.status >= activated) throw SuccessWithoutReboot();
+  if (worst.status == not_required) throw FlashNotRequiredException();
+  throw NoFlashAttemptMadeException();
 }
 
 }  // namespace KestroComponent

@@ -1,29 +1,25 @@
-// The one status that a run ends with, whatever became of its devices. A device that failed is never outweighed by
-// others that were flashed, wait for a reboot or needed nothing.
+// How a run ends, whatever became of its devices: the worst outcome decides. So a device that failed is never
+// outweighed by others that were flashed, wait for a reboot or needed nothing.
 #pragma once
 
 #include <string>
 
 namespace KestroComponent {
 
-/// How the flashes of one kind of device ended.
+/// What became of the chosen devices of one kind.
 struct Outcome {
-  int status = 0;  ///< a code of flash_outcome.hpp or installer_exit.hpp
+  /// 0 as long as there is none. Devices that were to be flashed have a code of flash_outcome.hpp. Those that were left
+  /// alone have that of FlashNotRequiredException or, because of newer firmware, of NoFlashAttemptMadeException.
+  int status = 0;
   std::string message = {};
+
+  /// The first of equally bad outcomes has the word.
+  void add(const Outcome& other) {
+    if (other.status > status) *this = other;
+  }
 };
 
-/// The outcome of a run that flashed devices of the tree. The first of equally bad ones has the word.
-Outcome worst_of(const Outcome& devices, const Outcome& dunmar, const Outcome& pellox);
-
-/// Why a run flashed no device of the tree.
-enum class NothingToFlash {
-  none_chosen,
-  up_to_date,      ///< or of another maker
-  newer_firmware,  ///< on one of them at least
-};
-
-/// Ends such a run: drives outside the tree may have been flashed all the same.
-[[noreturn]] void end_without_targets(NothingToFlash reason, bool has_drives, const Outcome& dunmar,
-                                      const Outcome& pellox);
+/// `devices` are those of the tree.
+[[noreturn]] void end_run(const Outcome& devices, const Outcome& dunmar, const Outcome& pellox);
 
 }  // namespace KestroComponent

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "engine/installer/device_filters.hpp"
-#include "engine/installer/exit_status.hpp"
 #include "engine/installer/installer_exit.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
@@ -217,13 +216,7 @@ void identifyFlashCandidates(InstallerState& state) {
   });
 }
 
-void filterFlashTargets(InstallerState& state, FlashDevices& targets) {
-  RunContext& run = *state.run;
-  const Outcome dunmar{state.dunmar.exitStatus, state.dunmar.exitMessage},
-      pellox{state.pellox.exitStatus, state.pellox.exitMessage};
-  const bool has_drives = !state.dunmar.candidateDrives.empty() || !state.pellox.candidateDrives.empty();
-  if (targets.empty()) end_without_targets(NothingToFlash::none_chosen, has_drives, dunmar, pellox);
-
+Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
   DeviceFilter vendor = DeviceVendorFilter(), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
   const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
   DeviceFilters filters;
@@ -235,9 +228,8 @@ void filterFlashTargets(InstallerState& state, FlashDevices& targets) {
   for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
     report_left_out(run, logs, filter->dropped, filter->rule);
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - targets.size()));
-  if (targets.empty())
-    end_without_targets(downgrade.dropped.empty() ? NothingToFlash::up_to_date : NothingToFlash::newer_firmware,
-                        has_drives, dunmar, pellox);
+  if (!downgrade.dropped.empty()) return {NoFlashAttemptMadeException().code()};
+  return {targets.size() < chosen ? FlashNotRequiredException().code() : 0};
 }
 
 }  // namespace KestroComponent

@@ -8,7 +8,7 @@ namespace KestroComponent {
 /// Fills the candidates of the state, and reports why other devices are left out.
 void identifyFlashCandidates(InstallerState& state);
 
-/// Drops the chosen devices that need no firmware or need somebody to insist. Ends the run when none is left.
-void filterFlashTargets(InstallerState& state, hal::FlashDevices& targets);
+/// Drops the chosen devices that need no firmware or need somebody to insist, and returns what that comes to.
+Outcome filterFlashTargets(RunContext& run, hal::FlashDevices& targets);
 
 }  // namespace KestroComponent

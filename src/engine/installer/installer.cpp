@@ -8,7 +8,6 @@
 #include "engine/flash/host_flash_task.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
-#include "engine/installer/exit_status.hpp"
 #include "engine/installer/flash_targets.hpp"
 #include "engine/installer/installer_exit.hpp"
 #include "engine/installer/options.hpp"
@@ -17,9 +16,9 @@
 
 namespace KestroComponent {
 
-namespace {
-
 using Task = std::shared_ptr<FlashTask>;
+
+namespace {
 
 /// A task for each controller with its enclosure processors, and then one for the drives behind a controller that
 /// share their arrays.
@@ -102,28 +101,26 @@ void Installer::flash_chosen() {
 }
 
 void Installer::flashTargets(hal::FlashDevices targets) {
-  filterFlashTargets(state_, targets);
-  const std::vector<Task> tasks = make_tasks(state_.run, targets);
-  bool complete = false;
+  Outcome devices = filterFlashTargets(*state_.run, targets);
+  if (!targets.empty()) devices.add(run_flashes(make_tasks(state_.run, targets)));
+  end_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
+}
+
+Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
+  const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
   {
     const FlashTask::InterruptHandling interrupts;
-    const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
-    complete = TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()});
+    if (!TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()}))
+      return {DependencyOrToolException().code(),
+              "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
+              "confirmed successful. See log for details"};
   }
-  Outcome devices;
-  if (complete) {
-    for (const Task& task : tasks) {
-      flash_summary_ += task->toStr();
-      if (task->exitStatus() > devices.status) devices = {task->exitStatus(), task->errorStr()};
-    }
-  } else {
-    devices = {DependencyOrToolException().code(),
-               "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
-               "confirmed successful. See log for details"};
+  Outcome worst;
+  for (const Task& task : tasks) {
+    flash_summary_ += task->toStr();
+    worst.add({task->exitStatus(), task->errorStr()});
   }
-  const Outcome worst = worst_of(devices, {state_.dunmar.exitStatus, state_.dunmar.exitMessage},
-                                  {state_.pellox.exitStatus, state_.pellox.exitMessage});
-  throw InstallerExitException(worst.message, std::source_location::current(), worst.status);
+  return worst;
 }
 
 }  // namespace KestroComponent

@@ -4,7 +4,9 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
+#include "engine/flash/flash_task.hpp"
 #include "engine/installer/installer_state.hpp"
 #include "engine/runtime/task_pool.hpp"
 
@@ -23,6 +25,7 @@ class Installer {
  private:
   void flash_chosen();
   [[noreturn]] void flashTargets(hal::FlashDevices targets);
+  Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
 
   const TaskPool::Watch watch_;
   InstallerState state_;

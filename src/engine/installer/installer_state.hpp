@@ -9,6 +9,7 @@
 #include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
+#include "engine/installer/exit_status.hpp"
 
 namespace KestroComponent {
 
@@ -20,11 +21,11 @@ struct DirectDrives {
   std::vector<Drive> unsupportedDrives;
   std::vector<Drive> drivesToFlash;
 
-  /// Flashes the drive with the image file. The drive's own record gets what it runs afterwards.
+  /// Flashes the drive with the image file, and tells whether that succeeded. The drive's own record gets what it runs
+  /// afterwards. Whoever calls this reports and counts the outcome.
   std::function<bool(Drive& drive, const std::string& image)> flash;
 
-  int exitStatus = 0;  ///< the worst of all drives
-  std::string exitMessage;
+  Outcome outcome;
   std::string flashSummary;
 };
 
