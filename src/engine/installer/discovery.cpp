@@ -1,7 +1,11 @@
 #include "engine/installer/discovery.hpp"
 
+#include <algorithm>
+#include <initializer_list>
 #include <map>
-#include <string_view>
+#include <set>
+#include <utility>
+#include <vector>
 
 #include "engine/installer/installer_exit.hpp"
 #include "engine/installer/run_files.hpp"
@@ -18,11 +22,9 @@ using hal::FlashDevice::Disk;
 using hal::FlashDevice::SEP;
 using S = hal::AttributeSymbols;
 using Extensions::String::times;
+using enum ComponentLogger::Output;
 
 namespace {
-
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
-constexpr int terminal = ComponentLogger::terminal;
 
 // clang-format off
 constexpr char introduction[] =
@@ -47,117 +49,133 @@ constexpr char introduction[] =
     "characteristics and those of the controller through which it is accessed,\n"
     "so it can be invalidated by moving a disk to a different controller.\n";
 
-constexpr char controller_table[] =
-    "\n"
-    "-----------------|---------------------|------|----------------------|-----------|---------|---------|----------|---------|\n"
-    " Controller Type |   Controller Name   | Slot |    Serial Number     | Firmware  |   Bus   | Domain  | Function | Device  |\n"
-    "-----------------|---------------------|------|----------------------|-----------|---------|---------|----------|---------|\n"
-    "%-1s %-14s | %-19s | %-4s | %-20s | %-9s | %-7s | %-7s | %-8s | %-7s |\n"
-    "==========================================================================================================================\n";
-
-constexpr char sep_head[] =
-    "-------------------|------|----------------------|-------------|\n"
-    "    SEP Model      |  FW  |    Serial Number     |  Location   |\n"
-    "-------------------|------|----------------------|-------------|\n";
-
-constexpr char drive_head[] =
-    "-------------------|----------|---------|--------------|-----------------|------|----------------------|-------------|\n"
-    "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   |\n"
-    "-------------------|----------|---------|--------------|-----------------|------|----------------------|-------------|\n";
+constexpr char controller_headings[] =
+    " Controller Type |   Controller Name   | Slot |    Serial Number     | Firmware  |   Bus   | Domain  | Function | Device  ";
+constexpr char processor_headings[] = "    SEP Model      |  FW  |    Serial Number     |  Location   ";
+constexpr char drive_headings[] =
+    "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   ";
 // clang-format on
+
+/// Devices in rows below their headings. A column is as wide as its longest text.
+class Table {
+ public:
+  using Row = std::vector<std::string>;
+
+  explicit Table(const char* headings) : rows_{Extensions::String::split(headings, "|")} {}
+
+  void add(bool marked, Row row) {
+    for (std::string& text : row) {
+      std::ranges::replace_if(
+          text, [](char c) { return c < ' ' || c > '~'; }, '?');
+      text = " " + text + " ";
+    }
+    row.front().insert(0, marked ? "*" : " ");
+    rows_.push_back(std::move(row));
+  }
+
+  std::string toStr() const {
+    std::vector<std::size_t> widths(rows_.front().size());
+    for (const Row& row : rows_)
+      for (std::size_t i = 0; i < widths.size(); ++i) widths[i] = std::max(widths[i], row[i].size());
+    const auto line = [&](Row row, char filling) {
+      for (std::size_t i = 0; i < widths.size(); ++i) row[i].resize(widths[i], filling);
+      return Extensions::Container::join(row, "|") + "|\n";
+    };
+    const std::string rule = line(Row(widths.size()), '-');
+    std::string text = rule + line(rows_.front(), ' ') + rule;
+    for (std::size_t i = 1; i < rows_.size(); ++i) text += line(rows_[i], ' ');
+    return text;
+  }
+  /// With a line below.
+  std::string closed() const {
+    const std::string text = toStr();
+    return text + times("=", text.find('\n') - 1) + "\n";
+  }
+
+ private:
+  std::vector<Row> rows_;
+};
+
+std::string or_dashes(const std::string& text, std::size_t count) { return text.empty() ? times("-", count) : text; }
+
+/// "1I:2:3"; dashes when the port isn't known.
+std::string location(const DeviceBase& device, hal::Symbol port, std::initializer_list<hal::Symbol> others) {
+  std::string text = device.getAttr(port);
+  if (text.empty()) return times("-", 11);
+  for (const hal::Symbol part : others) text += ":" + device.getAttr(part);
+  return text;
+}
+
+Table::Row describe(const Ctrl& controller) {
+  const bool array = controller.isType(hal::TypeKestroArray);
+  const auto place = [&](hal::Symbol of_array, hal::Symbol of_adapter) {
+    return controller.getAttr(array ? of_array : of_adapter);
+  };
+  return {hal::toStr(controller.type()),
+          controller.model().substr(0, 19),
+          std::to_string(Extensions::String::toNumber<int>(place(&S::CtrlAttrSlot, &S::HbaAttrSlot))),
+          or_dashes(controller.getAttr(&S::CtrlAttrSerialNumber), 20),
+          or_dashes(controller.firmware(), 9).substr(0, 9),
+          place(&S::CtrlAttrPciBus, &S::HbaAttrPciBus),
+          or_dashes(place(&S::CtrlAttrPciDomain, &S::HbaAttrPciDomain), 7),
+          or_dashes(place(&S::CtrlAttrPciFunction, &S::HbaAttrPciFunction), 8),
+          or_dashes(place(&S::CtrlAttrPciDevice, &S::HbaAttrPciDevice), 7)};
+}
+
+Table::Row describe(const SEP& processor) {
+  return {or_dashes(processor.model(), 16).substr(0, 16), processor.firmware(),
+          processor.getAttr(&S::SEPAttrWWID).substr(0, 20), location(processor, &S::SEPAttrPort, {&S::SEPAttrBox})};
+}
+
+Table::Row describe(const Disk& drive) {
+  return {drive.model(),
+          Disk::toStr(drive.protocol()),
+          Disk::toStr(drive.diskType()),
+          or_dashes(drive.toStr(Disk::FlashType::ndu), 12),
+          or_dashes(drive.toStr(Disk::FlashType::deferred), 15),
+          drive.firmware(),
+          drive.getAttr(&S::PhysicalDriveAttrSerialNumber),
+          location(drive, &S::PhysicalDriveAttrPort, {&S::PhysicalDriveAttrBox, &S::PhysicalDriveAttrBay})};
+}
 
 /// What is below one controller.
 struct Attached {
-  DeviceBase::Devices processors;
-  DeviceBase::Devices drives;
+  std::set<SEP*, UniqueInterface::compare_ptr> processors;
+  std::set<Disk*, UniqueInterface::compare_ptr> drives;
 };
-using DeviceMap = std::map<const DeviceBase*, Attached, UniqueInterface::compare_ptr>;
+using DeviceMap = std::map<Ctrl*, Attached, UniqueInterface::compare_ptr>;
 
 void buildDeviceMap(DeviceBase& node, DeviceMap& map) {
-  if (dynamic_cast<const Ctrl*>(&node))
-    map.try_emplace(&node);
-  else if (const DeviceBase* const controller = node.getCtrl()) {
-    if (dynamic_cast<const SEP*>(&node) && !node.flashModel().empty()) map[controller].processors.insert(&node);
-    if (dynamic_cast<const Disk*>(&node) && !node.model().empty()) map[controller].drives.insert(&node);
+  if (auto* const itself = dynamic_cast<Ctrl*>(&node)) {
+    map.try_emplace(itself);
+  } else if (auto* const controller = dynamic_cast<Ctrl*>(node.getCtrl())) {
+    if (auto* const processor = dynamic_cast<SEP*>(&node); processor && !processor->flashModel().empty())
+      map[controller].processors.insert(processor);
+    if (auto* const drive = dynamic_cast<Disk*>(&node); drive && !drive->model().empty())
+      map[controller].drives.insert(drive);
   }
   for (DeviceBase* child : node.getChildren()) buildDeviceMap(*child, map);
 }
 
-std::string or_dashes(const std::string& text, std::size_t width) { return text.empty() ? times("-", width) : text; }
-
-/// Prints the tables of one controller.
-class Listing {
- public:
-  explicit Listing(const InstallerState& state) : state_(state) {}
-
-  void print(const Ctrl& controller, const Attached& attached) const {
-    const bool array = controller.isType(hal::TypeKestroArray);
-    const auto place = [&](hal::Symbol of_array, hal::Symbol of_adapter) {
-      return controller.getAttr(array ? of_array : of_adapter);
-    };
-    const int slot = Extensions::String::toNumber<int>(place(&S::CtrlAttrSlot, &S::HbaAttrSlot));
-    printf(controller_table, mark(controller), hal::toStr(controller.type()), controller.model().substr(0, 19),
-           std::to_string(slot), or_dashes(controller.getAttr(&S::CtrlAttrSerialNumber), 20),
-           or_dashes(controller.firmware(), 9).substr(0, 9), place(&S::CtrlAttrPciBus, &S::HbaAttrPciBus),
-           or_dashes(place(&S::CtrlAttrPciDomain, &S::HbaAttrPciDomain), 7),
-           or_dashes(place(&S::CtrlAttrPciFunction, &S::HbaAttrPciFunction), 8),
-           or_dashes(place(&S::CtrlAttrPciDevice, &S::HbaAttrPciDevice), 7));
-    if (!attached.processors.empty()) {
-      printf(sep_head);
-      for (const DeviceBase* processor : attached.processors) print_processor(*processor);
-      printf("===============================================================\n");
-    }
-    printf("\n");
-    if (!attached.drives.empty()) {
-      printf(drive_head);
-      for (const DeviceBase* drive : attached.drives) print_drive(dynamic_cast<const Disk&>(*drive));
-    }
-    printf("\n");
-  }
-
- private:
-  template <class... Texts>
-  void printf(const char* format, const Texts&... texts) const {
-    state_.run->logger.printf(terminal, format, texts.c_str()...);
-  }
-
-  std::string mark(const DeviceBase& device) const {
-    const auto& supported = state_.supportedDevices;
-    return supported.contains(dynamic_cast<hal::FlashDeviceBase*>(const_cast<DeviceBase*>(&device))) ? "*" : " ";
-  }
-
-  /// "1I:2:3"; dashes when the port isn't known.
-  static std::string location(const DeviceBase& device, hal::Symbol port, std::initializer_list<hal::Symbol> others) {
-    std::string text = device.getAttr(port);
-    if (text.empty()) return times("-", 11);
-    for (const hal::Symbol part : others) text += ":" + device.getAttr(part);
-    return text;
-  }
-
-  void print_processor(const DeviceBase& processor) const {
-    printf("%-1s %-16s | %-4s | %-20s | %-11s |\n", mark(processor), or_dashes(processor.model(), 16).substr(0, 16),
-           processor.firmware(), processor.getAttr(&S::SEPAttrWWID).substr(0, 20),
-           location(processor, &S::SEPAttrPort, {&S::SEPAttrBox}));
-  }
-
-  void print_drive(const Disk& drive) const {
-    using enum Disk::FlashType;
-    printf("%-1s %-16s | %-8s | %-7s | %-12s | %-15s | %-4s | %-20s | %-11s |\n", mark(drive),
-           or_dashes(drive.model(), 16), Disk::toStr(drive.protocol()), Disk::toStr(drive.diskType()),
-           or_dashes(drive.toStr(ndu), 12), or_dashes(drive.toStr(deferred), 15), drive.firmware(),
-           drive.getAttr(&S::PhysicalDriveAttrSerialNumber),
-           location(drive, &S::PhysicalDriveAttrPort, {&S::PhysicalDriveAttrBox, &S::PhysicalDriveAttrBay}));
-  }
-
-  const InstallerState& state_;
-};
+std::string tables(const InstallerState& state, Ctrl* controller, const Attached& attached) {
+  const auto table = [&](const char* headings, const auto& devices) {
+    Table rows(headings);
+    for (auto* const device : devices) rows.add(state.supportedDevices.contains(device), describe(*device));
+    return rows;
+  };
+  std::string text = "\n" + table(controller_headings, std::initializer_list<Ctrl*>{controller}).closed();
+  if (!attached.processors.empty()) text += table(processor_headings, attached.processors).closed();
+  text += "\n";
+  if (!attached.drives.empty()) text += table(drive_headings, attached.drives).toStr();
+  return text + "\n";
+}
 
 }  // namespace
 
 void generateDiscoveryFile(const InstallerState& state, std::string path) {
   RunContext& run = *state.run;
   if (path.empty()) path = FileManager::FileInterface::join(run.directory, getComponentName(run) + "_disc.xml");
-  run.logger.printf(logs, "Generating discovery file at %s\n", path.c_str());
+  run.logger.printf(summary | engineering, "Generating discovery file at %s\n", path.c_str());
   const std::string text = asToolError("exception while generating discovery XML", [&] {
     DiscoveryXmlHandler file(run.component);
     file.setZcommanline(run.options.hasOpt('z'));
@@ -171,7 +189,7 @@ void generateDiscoveryFile(const InstallerState& state, std::string path) {
   if (!file.isOpen()) throw DependencyOrToolException() << "Failed to open discovery file at " << path;
   if (file.write(text.data(), text.size()) != static_cast<std::int64_t>(text.size()))
     throw DependencyOrToolException() << "Failed to write data to " << path;
-  run.logger.printf(ComponentLogger::engineering, "%s", text.c_str());
+  run.logger.printf(engineering, "%s", text.c_str());
 }
 
 void displayInventoryData(const InstallerState& state) {
@@ -179,10 +197,10 @@ void displayInventoryData(const InstallerState& state) {
   const CommonTime now;
   run.logger.printf(terminal, introduction, getComponentName(run).c_str(), now.month() + 1, now.day(), now.year(),
                     now.hour(), now.minute());
-  DeviceMap map;
-  buildDeviceMap(*run.system.getDeviceTree(), map);
-  for (const auto& [device, attached] : map)
-    if (const auto* const controller = dynamic_cast<const Ctrl*>(device)) Listing(state).print(*controller, attached);
+  DeviceMap controllers;
+  buildDeviceMap(*run.system.getDeviceTree(), controllers);
+  for (const auto& [controller, attached] : controllers)
+    run.logger.printf(terminal, "%s", tables(state, controller, attached).c_str());
 }
 
 }  // namespace KestroComponent

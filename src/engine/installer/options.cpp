@@ -6,11 +6,9 @@
 
 namespace KestroComponent {
 
-namespace {
+using enum ComponentLogger::Output;
 
-constexpr int summary = ComponentLogger::summary;
-constexpr int terminal = ComponentLogger::terminal;
-constexpr int errors = ComponentLogger::terminal_errors;
+namespace {
 
 /// In the order of the help text. Those without a text aren't in it.
 void declare(OptionParser& options) {
@@ -63,7 +61,7 @@ void checkCommandLineOptions(RunContext& run) {
     throw EarlyReturnSuccess();
   }
   const auto refuse = [&](const char* why) {
-    run.logger.printf(summary | errors, "%s", options.toStr().c_str());
+    run.logger.printf(summary | terminal_errors, "%s", options.toStr().c_str());
     throw DependencyOrToolException() << why;
   };
   const bool by_file = options.hasOpt('u'), discovery = options.hasOpt('d');
@@ -87,7 +85,7 @@ void parseCommandLineOptions(RunContext& run, int count, const char* const* word
     try {
       run.options.parse(count, words);
     } catch (const std::exception&) {
-      run.logger.printf(errors, "%s", run.options.toStr().c_str());
+      run.logger.printf(terminal_errors, "%s", run.options.toStr().c_str());
       throw;
     }
     if (run.options.hasOpt('y')) run.directory = run.options.getOptArg('y');

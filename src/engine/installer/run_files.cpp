@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <string_view>
+#include <system_error>
 
 #include "engine/hal/open_storage.hpp"
 #include "engine/hal/storage_api_extension.hpp"
@@ -15,11 +17,10 @@ namespace KestroComponent {
 using namespace Extensions;
 using FileManager::FileInterface::exists;
 using FileManager::FileInterface::join;
+using enum ComponentLogger::Output;
 
 namespace {
 
-constexpr int summary = ComponentLogger::summary;
-constexpr int engineering = ComponentLogger::engineering;
 constexpr int logs = summary | engineering;
 
 constexpr std::string_view taskXmlHandlerFileName = "TASK.xml";
@@ -93,7 +94,8 @@ void parseComponentXmlFile(RunContext& run) {
 }
 
 std::string getComponentName(const RunContext& run) {
-  const std::string file = run.component.getFilename(), name = file.substr(0, file.rfind('.'));
+  const std::string file = FileManager::FileInterface::basename(run.component.getFilename()),
+                    name = file.substr(0, file.rfind('.'));
   return name.empty() ? "Component" : name;
 }
 
@@ -114,6 +116,11 @@ std::string generateSummaryLogPath(const RunContext& run) {
 }
 
 void generateComponentLog(RunContext& run) {
+  std::error_code error;
+  if (const std::string path = logDirectory(run);
+      run.options.hasOpt("log-dir") && !std::filesystem::is_directory(path, error))
+    throw DependencyOrToolException() << "There is no directory <" << path
+                                      << "> for the logs. Create it, or name another one with --log-dir";
   FileLogStream& log = run.logger.summaryLog();
   const std::string earlier =
       open_log(log, generateSummaryLogPath(run), "exception while opening/writing to component log file");
@@ -137,8 +144,8 @@ void collectSystemInformation(RunContext& run) {
 }
 
 void inventorySystemHardware(RunContext& run) {
-  run.logger.printf(engineering | ComponentLogger::terminal, "%s (%s), searching...\n",
-                    run.component.getName("en").c_str(), run.component.getVersion().c_str());
+  run.logger.printf(engineering | terminal, "%s (%s), searching...\n", run.component.getName("en").c_str(),
+                    run.component.getVersion().c_str());
   asToolError("exception while building hardware inventory", [&] {
     if (!run.hardware) {
       FileLogStream& log = run.logger.verboseLog();

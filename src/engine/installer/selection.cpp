@@ -5,6 +5,8 @@
 
 namespace KestroComponent {
 
+using enum ComponentLogger::Output;
+
 namespace {
 
 std::string menu_row(const hal::FlashDeviceBase& device) {
@@ -49,7 +51,7 @@ FlashTargets userSelectFlashTargets(const InstallerState& state) {
 
 void parseSelectionFile(RunContext& run, SelectionXmlHandler& selection, const std::string& path) {
   asToolError("Error when parsing Selection XML file", [&] { selection.parseFile(path); });
-  run.logger.printf(ComponentLogger::engineering, "%s", selection.toStr().c_str());
+  run.logger.printf(engineering, "%s", selection.toStr().c_str());
 }
 
 hal::FlashDevices userSelectXmlFlashTargets(const InstallerState& state, const SelectionXmlHandler& selection) {
@@ -63,7 +65,7 @@ hal::FlashDevices userSelectXmlFlashTargets(const InstallerState& state, const S
     if (option.name != userOptionForDeferredUpdate || option.value != "true") continue;
     for (hal::FlashDeviceBase* device : selected)
       if (!device->setFlashType(FlashType::deferred, online) && !online)
-        logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
+        logger.printf(summary | engineering,
                       "Device %s does not support deferred flash - will flash immediate since system is offline\n",
                       device->title().c_str());
   }

@@ -70,9 +70,9 @@ class Runs : public PackageRun, public testing::Test {
   }
   int run(std::vector<std::string> words) { return run(esxi_flash, std::move(words)); }
 
-  std::string summary_log() const {
+  std::string read_file(const std::string& name) const {
     std::stringstream text;
-    text << std::ifstream(folder / "Component.log").rdbuf();
+    text << std::ifstream(folder / name).rdbuf();
     return text.str();
   }
   /// The names of the commands that carried data, with their devices.
@@ -117,7 +117,7 @@ TEST_F(Runs, FlashesWhatNeedsItAndNothingElse) {
   EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer old 14 0 1"});
   EXPECT_EQ(image_sent(), image);
   EXPECT_NE(output.find("1 new FW image has been activated"), std::string::npos) << output;
-  EXPECT_NE(summary_log().find("Device(s) are up-to-date"), std::string::npos);
+  EXPECT_NE(read_file("Component.log").find("Device(s) are up-to-date"), std::string::npos);
 
   hardware->sent.clear();
   EXPECT_EQ(run({"--silent"}), 2) << output;
@@ -175,6 +175,18 @@ TEST_F(Runs, DiscoverAndThenFlashInTheSameDirectory) {
   EXPECT_NE(output.find("* XY100"), std::string::npos) << output;
   EXPECT_EQ(sent(), Words());
   EXPECT_EQ(run({"--silent"}), 0) << output;
+}
+
+TEST_F(Runs, FlashWhatAFileSelects) {
+  for (const char* id : {"a", "b"}) add_sas_drive(id);
+  EXPECT_EQ(run({"--discovery", folder / "selection.xml"}), 3) << output;
+  std::string selection = read_file("selection.xml");
+  const std::string_view action = "upgrade";
+  selection.replace(selection.find(action), action.size(), "skip");
+  write_file("selection.xml", selection);
+  EXPECT_EQ(run({"--usexml", folder / "selection.xml"}), 0) << output;
+  EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer b 14 0 1"});
+  EXPECT_NE(output.find("User opted to not flash 1 device"), std::string::npos) << output;
 }
 
 }  // namespace

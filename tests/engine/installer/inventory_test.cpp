@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+
+#include "engine/installer/discovery.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "tests/support/package_run.hpp"
+
+using namespace KestroComponent;
+
+namespace {
+
+struct Inventory : PackageRun, testing::Test {
+  /// What is printed below the introduction.
+  std::string tables() {
+    take_inventory();
+    displayInventoryData({.run = context, .supportedDevices = {device("drive")}});
+    const std::string text = terminal();
+    return text.substr(text.find("\n\n---") + 1);
+  }
+};
+
+TEST_F(Inventory, ShowsEachControllerWithWhatItHas) {
+  hardware->add("adapter", hardware->HbaAttrAdapterTypeValueGeneric,
+                {{hardware->HbaAttrMarketName, "Adapter of twenty letters"}, {hardware->HbaAttrPciDomain, "0"}});
+  hardware->add("sep", hardware->SEPAttrNameType,
+                {{hardware->SEPAttrProduct, "SEP 1"}, {hardware->SEPAttrFirmware, "0.1"}}, "adapter");
+  add_drive("drive", {{hardware->PhysicalDriveAttrPort, "1I"},
+                      {hardware->PhysicalDriveAttrBox, "2"},
+                      {hardware->PhysicalDriveAttrBay, "3"}});
+  // clang-format off
+  EXPECT_EQ(tables(), R"(
+-----------------|---------------------|------|----------------------|-----------|---------|---------|----------|---------|
+ Controller Type |   Controller Name   | Slot |    Serial Number     | Firmware  |   Bus   | Domain  | Function | Device  |
+-----------------|---------------------|------|----------------------|-----------|---------|---------|----------|---------|
+  Generic HBA    | Adapter of twenty l | 0    | -------------------- | --------- |         | 0       | -------- | ------- |
+==========================================================================================================================
+-------------------|------|----------------------|-------------|
+    SEP Model      |  FW  |    Serial Number     |  Location   |
+-------------------|------|----------------------|-------------|
+  SEP 1            | 0.1  |                      | ----------- |
+===============================================================
+
+-------------------|----------|---------|--------------|-----------------|------|----------------------|-------------|
+       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   |
+-------------------|----------|---------|--------------|-----------------|------|----------------------|-------------|
+* XY100            | SAS      | non-SSD | NDU Direct   | Deferred Direct | 0001 | Sdrive               | 1I:2:3      |
+
+)");
+}
+
+TEST_F(Inventory, LinesUpWhateverDevicesCallThemselves) {
+  add_drive("drive", {{hardware->PhysicalDriveAttrModel, "QN XY100-WITH-A-LONG-NAME"},
+                      {hardware->PhysicalDriveAttrFirmware, "QNG10001"}});
+  add_drive("other", {{hardware->PhysicalDriveAttrModel, "QN X\n\x1b[2J"}});
+  const std::string text = tables();
+  EXPECT_EQ(text.substr(text.find("\n\n") + 1), R"(
+-------------------------|----------|---------|--------------|-----------------|----------|----------------------|-------------|
+       Model             | Protocol |  Type   |  NDU Method  | Deferred Method |  FW      |    Serial Number     |  Location   |
+-------------------------|----------|---------|--------------|-----------------|----------|----------------------|-------------|
+* XY100-WITH-A-LONG-NAME | SAS      | non-SSD | NDU Direct   | Deferred Direct | QNG10001 | Sdrive               | ----------- |
+  X??[2J                 | SAS      | non-SSD | NDU Direct   | Deferred Direct | 0001     | Sother               | ----------- |
+
+)");
+  // clang-format on
+}
+
+}  // namespace
