@@ -124,6 +124,74 @@ TEST_F(Runs, FlashesWhatNeedsItAndNothingElse) {
   EXPECT_EQ(sent(), Words());
 }
 
+/// Drives that are named after what is special about them, and what becomes of them.
+struct Choice {
+  Words drives, options, flashed;
+  int status;
+  const char* reason = "";  ///< for a drive that is left alone
+
+  friend std::ostream& operator<<(std::ostream& out, const Choice& choice) {
+    return out << testing::PrintToString(choice.drives) << " with " << testing::PrintToString(choice.options);
+  }
+};
+
+class ChoosingRuns : public Runs, public testing::WithParamInterface<Choice> {
+ protected:
+  void add_special_drive(const std::string& id) {
+    const std::map<std::string, Hardware::Attributes> special = {
+        {"current", {{hardware->PhysicalDriveAttrFirmware, "0002"}}},
+        {"newer", {{hardware->PhysicalDriveAttrFirmware, "0003"}}},
+        {"other model", {{hardware->PhysicalDriveAttrModel, "QN XY101"}}},
+        {"sick", {{hardware->PhysicalDriveAttrStatus, "Failed"}}},
+    };
+    add_sas_drive(id, special.contains(id) ? special.at(id) : Hardware::Attributes());
+    Hardware::Bytes& inquiry = hardware->answers["SCSI_Inquiry " + id];
+    if (id == "ancient") inquiry[2] = 3;
+    if (id == "foreign") inquiry[8] = 'X';
+    if (id == "frozen") hardware->answers["SCSI_GetVPDPage " + id + " 208"][53] = 0;
+    if (id == "failing") hardware->failing.insert("SCSI_WriteBuffer " + id);
+    if (id == "vanishing") on_flash = [this, id](const std::string&) { hardware->devices.erase(id); };
+  }
+};
+
+TEST_P(ChoosingRuns, FlashWhatMayAndShouldBeFlashed) {
+  const auto& [drives, options, flashed, status, reason] = GetParam();
+  for (const std::string& id : drives) add_special_drive(id);
+  Words words = {"--silent", "--verbose-log"}, expected;
+  words.insert(words.end(), options.begin(), options.end());
+  EXPECT_EQ(run(words), status) << output;
+  for (const std::string& id : flashed) expected.push_back("SCSI_WriteBuffer " + id + " 14 0 1");
+  EXPECT_EQ(sent(), expected);
+  std::string logs;
+  for (const std::string& name : FileManager::Directory(folder.path()).names())
+    if (name.ends_with(".log")) logs += read_file(name);
+  EXPECT_NE(logs.find(reason), std::string::npos) << logs;
+}
+
+constexpr char up_to_date[] = "Reason:\nDevice(s) are up-to-date and can only be updated with --force or --rewrite";
+constexpr char has_newer[] =
+    "Reason:\nDevice(s) have newer firmware versions and can only be updated with --force or --downgrade";
+constexpr char other_maker[] = "Reason:\nNon-QN devices require --force on command-line";
+
+INSTANTIATE_TEST_SUITE_P(
+    All, ChoosingRuns,
+    testing::Values(Choice{{}, {}, {}, 3},  //
+                    Choice{{"current"}, {}, {}, 2, up_to_date}, Choice{{"current"}, {"--downgrade"}, {}, 2, up_to_date},
+                    Choice{{"current"}, {"--rewrite"}, {"current"}, 0},
+                    Choice{{"newer"}, {"--rewrite"}, {}, 3, has_newer},
+                    Choice{{"newer"}, {"--downgrade"}, {"newer"}, 0},
+                    Choice{{"current", "newer"}, {}, {}, 3, has_newer},
+                    Choice{{"foreign"}, {"--rewrite", "--downgrade"}, {}, 2, other_maker},
+                    Choice{{"current", "foreign", "newer"}, {"--force"}, {"current", "foreign", "newer"}, 0},
+                    Choice{{"sick"}, {"--force"}, {}, 3, "attached and associated devices to have \"OK\" status"},
+                    Choice{{"sick"}, {"--force-ignore-bad-dev-status"}, {"sick"}, 0},
+                    Choice{{"ancient"}, {"--force"}, {}, 3, "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5"},
+                    Choice{{"other model"}, {"--force"}, {}, 3, "Requires ANY of Model/Type: XY100/SAS"},
+                    Choice{{"frozen"}, {"--force"}, {}, 3, "does not support deferred or immediate flashing online"},
+                    Choice{{"current", "newer", "old", "sick"}, {}, {"old"}, 0, has_newer},
+                    Choice{{"current", "failing", "old"}, {}, {"failing", "old"}, 7, up_to_date},
+                    Choice{{"old", "vanishing"}, {}, {"old"}, 7, "is no longer detected on system"}));
+
 TEST_F(Runs, LeavesADriveToItsController) {
   hardware->add("array", hardware->CtrlAttrNameType,
                 {{hardware->CtrlAttrControllerMode, hardware->CtrlAttrControllerModeValueKa},

@@ -1,0 +1,161 @@
+// Which devices of a whole tree a package can flash. What is decided for a single drive is tried by whole runs.
+#include "engine/installer/flash_targets.hpp"
+
+#include <gtest/gtest.h>
+
+#include "engine/installer/device_filters.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "tests/support/package_run.hpp"
+
+using namespace KestroComponent;
+
+namespace {
+
+using S = hal::AttributeSymbols;
+
+/// A controller with an enclosure processor and two drives, of which the first is in an array, and a drive behind a
+/// host bus adapter. The package fits all but the adapter.
+struct FlashCandidates : PackageRun, testing::Test {
+  FlashCandidates() {
+    context->component.parse(Extensions::String::replaceAll(
+        description, "</sw_keys>",
+        "<sw_keys_and><sw_key name='abcd1234'><sw_key_expectedpath>ctrl</sw_key_expectedpath></sw_key></sw_keys_and>"
+        "<sw_keys_and><sw_key name='BOX 12'><sw_key_expectedpath>sep</sw_key_expectedpath></sw_key></sw_keys_and>"
+        "</sw_keys>"));
+    hardware->failing = {"NVME_NDU_Check"};
+    hardware->add("ctrl", hardware->CtrlAttrNameType, {{hardware->CtrlAttrSubSystemIdHex, "1234ABCD"}});
+    hardware->add("sep", hardware->SEPAttrNameType, {{hardware->SEPAttrProduct, "Box 12"}}, "ctrl");
+    hardware->add("array", hardware->ArrayAttrNameType, {}, "ctrl");
+    hardware->add("lun", hardware->LunAttrNameType, {}, "array");
+    const Hardware::Attributes spc4 = {{hardware->PhysicalDriveAttrSPCRev, "6"}};
+    add_drive("in array", spc4, "ctrl");
+    add_drive("single", spc4, "ctrl");
+    add_drive("other", spc4);
+    hardware->devices["in array"].associates = {"array"};
+  }
+
+  void set(const std::string& id, hal::Symbol attribute, const std::string& value) {
+    hardware->devices[id].attributes[(*hardware).*attribute] = value;
+  }
+  void restrict(const std::string& expression) const {
+    context->task.parse(
+        "<task><installation><install><install_caps online='yes'/></install></installation><dependencies>"
+        "<description>Not here</description><restrictions>" +
+        expression + "</restrictions></dependencies></task>");
+  }
+
+  std::string candidates() {
+    take_inventory();
+    identifyFlashCandidates(state);
+    std::vector<std::string> ids;
+    for (const hal::FlashDeviceBase* device : state.flashCandidates) ids.push_back(device->getID());
+    return Extensions::Container::join(ids, ", ");
+  }
+
+  InstallerState state{.run = context};
+};
+
+TEST_F(FlashCandidates, AreWellAndWorkWithNoneThatIsNot) {
+  const struct {
+    const char* id;
+    hal::Symbol status;
+    const char* candidates;
+  } cases[] = {
+      {"adapter", &S::CtrlAttrSlot, "ctrl, in array, other, sep, single"},
+      {"ctrl", &S::CtrlAttrStatus, "other"},
+      {"array", &S::ArrayAttrStatus, "ctrl, other, sep, single"},
+      {"lun", &S::LunAttrStatus, "ctrl, other, sep, single"},
+      {"sep", &S::SEPAttrStatus, "ctrl, in array, other, single"},
+      {"adapter", &S::HbaAttrStatus, "ctrl, in array, sep, single"},
+  };
+  for (const auto& [id, status, expected] : cases) {
+    set(id, status, "Failed");
+    EXPECT_EQ(candidates(), expected) << id;
+    set(id, status, "");
+  }
+}
+
+TEST_F(FlashCandidates, ObeyTheTaskFile) {
+  const std::string controllers = " operator='eq' lhs='device:AttrType' rhs='attr:CtrlAttrNameType'/>",
+                    drives = " operator='eq' lhs='device:PhysicalDriveAttrModel' rhs='QN XY100'/>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"", "ctrl, in array, other, sep, single"},
+      {"<expr" + controllers, "in array, other, sep, single"},
+      {"<expr operator='OR'><expr-recursive" + controllers + "<expr" + drives + "</expr>", ""},
+      {"<expr-recursive" + controllers, "other"},
+  };
+  for (const auto& [restriction, expected] : cases) {
+    restrict(restriction);
+    EXPECT_EQ(candidates(), expected) << restriction;
+  }
+  EXPECT_NE(engineering_log().find("will not be updated\n *  in Slot \n\nReason:\nNot here\n"), std::string::npos)
+      << engineering_log();
+
+  // It can also have drives wait for a reboot, and leaves out those that can't.
+  set("single", &S::PhysicalDriveAttrFastWrBufModes, "8");
+  set("single", &S::PhysicalDriveAttrType, hardware->PhysicalDriveAttrTypeValueHba);
+  restrict("<expr-defer" + drives);
+  EXPECT_EQ(candidates(), "ctrl, in array, other, sep");
+  EXPECT_EQ(device("other")->getFlashType(), hal::FlashDeviceBase::FlashType::deferred);
+}
+
+TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
+  DunmarDrive twin, unread, other_model;
+  twin.model = unread.model = "XY100";
+  twin.serial_number = "Sother";
+  other_model.serial_number = "Ssingle";
+  state.dunmar.discoveredDrives = {twin, unread, other_model};
+  EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
+  EXPECT_EQ(state.dunmar.candidateDrives.size(), 2);
+  EXPECT_EQ(state.dunmar.unsupportedDrives.size(), 1);
+
+  set("adapter", &S::HbaAttrMarketName, "MegaRAID 9");
+  state.dunmar = {};
+  EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
+}
+
+TEST_F(FlashCandidates, AreSummedUp) {
+  const struct {
+    std::vector<const char*> versions;
+    const char* summary;
+  } cases[] = {
+      {{}, "Any Supported?:        no\nComponent Version:     0002\nOldest Device:         n/a (n/a)\n"},
+      {{"0003", "0001", "0002"}, "Oldest Device:         Drive: in Slot  (0001)\nImage Version:         0002\n"},
+      {{"0003", "0001", "0002"}, "Installer State:       1\n"},
+      {{"0003", "0002"}, "Installer State:       2\n"},
+      {{"0003"}, "Installer State:       3\n"},
+  };
+  hardware->devices.clear();
+  for (const auto& [versions, expected] : cases) {
+    state.pellox = {};
+    for (const char* version : versions)
+      state.pellox.discoveredDrives.emplace_back(std::string("Model: XY100\nFirmware version: ") + version);
+    const std::size_t before = context->logger.summaryLog().readBuffer().size();
+    candidates();
+    const std::string summary = context->logger.summaryLog().readBuffer().substr(before);
+    EXPECT_NE(summary.find(expected), std::string::npos) << summary;
+  }
+}
+
+TEST_F(FlashCandidates, CompareTheirFirmwareAsTheirKindDoes) {
+  constexpr auto older = std::strong_ordering::less, same = std::strong_ordering::equal,
+                 newer = std::strong_ordering::greater;
+  const struct {
+    const char *firmware, *package;
+    std::strong_ordering controller, drive;
+  } cases[] = {
+      {"9.00", "10.0", older, newer},  // a drive's version isn't a number
+      {"10.0", "9.00", newer, older},     {"7.11", "7.20", older, older}, {"5.20-1", "20-1", same, same},
+      {"QNG1", "QND9", newer, newer},     {"1.9b", "1.10", newer, newer}, {"5.2", "5.20", older, older},
+      {"QNVX0001", "0002", older, older}, {"", "0002", older, older},
+  };
+  take_inventory();
+  for (const auto& [firmware, package, controller, drive] : cases) {
+    set("ctrl", &S::CtrlAttrFirmware, firmware);
+    set("single", &S::PhysicalDriveAttrFirmware, firmware);
+    EXPECT_EQ(compare_firmware(*device("ctrl"), package), controller) << firmware;
+    EXPECT_EQ(compare_firmware(*device("single"), package), drive) << firmware;
+  }
+}
+
+}  // namespace
