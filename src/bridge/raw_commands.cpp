@@ -160,8 +160,9 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ModeSense(const
                  with_hex("SCSI Mode Sense, page 0x", page) + (subpage ? with_hex(" subpage 0x", subpage) : ""));
 }
 
-/// What a drive answers isn't read yet. Without it the usual modes for its kind are tried.
+/// Drives aren't asked: the modes that are usual for their kind are tried one after another.
 std::optional<_WriteBufferModes> StorageApiVantle::SCSI_GetSupportedWriteBufferModes(const std::string&) {
+  const Lock lock(*this);
   log("Report Supported Operation Codes for Write Buffer mode field skipped & failed\n");
   return std::nullopt;
 }

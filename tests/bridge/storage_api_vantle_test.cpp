@@ -117,6 +117,7 @@ const std::pair<const char*, Request> requests[] = {
     REQUEST(SCSI_Inquiry(id)),
     REQUEST(SCSI_ModeSense(id, 9, 0, 24)),
     REQUEST(SCSI_GetVPDPage(id, 0xD0, 60)),
+    REQUEST(SCSI_GetSupportedWriteBufferModes(id)),
     REQUEST(SCSI_ReadBuffer(id, 2, 512)),
     REQUEST(SCSI_WriteBuffer(id, image, 0x0E, 0, true)),
     REQUEST(ATA_IdentifyDevice(id)),
