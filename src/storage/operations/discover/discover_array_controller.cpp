@@ -60,7 +60,7 @@ std::shared_ptr<Core::Device> working(const std::string& handle, const std::stri
   auto controller = std::make_shared<Schema::ArrayController>(handle, logical ? logical : least_logical,
                                                               physical ? physical : least_physical, id);
   SenseControllerCommand<SenseFeaturePagesTrait> features;
-  const bool has_features = ControllerReplies(*controller, reply).senseFeatureSupported;
+  const bool has_features = ControllerReplies(*controller, identify.result()).senseFeatureSupported;
   if (has_features) features(adapter);
   controller->InitializeSupport(reply, features.result(), has_features);
 
