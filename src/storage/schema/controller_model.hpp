@@ -15,10 +15,6 @@ struct ControllerModel {
   std::string_view oemId;
   std::string_view marketingName;
   bool hostBusAdapter = false;
-  bool hasCacheRatio = true;
-  // Firmware that is older than this:
-  float surfaceAnalysisVersion = 0;      ///< has to be updated before it can analyse surfaces
-  float largeTransformationVersion = 0;  ///< uses little memory to change the layout of logical drives
 };
 
 /// Null for a controller that isn't known. Without a device the board alone decides.

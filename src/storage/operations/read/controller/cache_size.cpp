@@ -1,9 +1,8 @@
 // How large the cache of a RAID controller is, and how reads and writes share it.
-#include <cstdlib>
+#include <algorithm>
 
 #include "storage/common/conversion.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
-#include "storage/schema/controller_model.hpp"
 
 namespace Operations {
 
@@ -92,12 +91,20 @@ std::uint32_t transformation_memory(const Schema::ArrayController& controller, c
   return reserved != 0 ? reserved : sizes.backed;
 }
 
-bool has_large_transformations(const ControllerReplies& replies, float earliest_version, float version) {
+bool has_large_transformations(const ControllerReplies& replies) {
   using Page = payload::SENSE_FEATURE_PAGE_C_MISC_SUB_PAGE_1;
   if (replies.senseFeatureSupported) return bit<&Page::bFlags1, 1>(replies.page<Page>());
-  return bit<&Identify::bControllerFlags, 2>(replies.identify) && version >= earliest_version &&
+  return bit<&Identify::bControllerFlags, 2>(replies.identify) &&
          (replies.controller.hasAttributeAndIsTrue(names::ATTR_NAME_CACHE_OPERATIONS_SUPPORTED) ||
           replies.controller.support.powerlessTransform);
+}
+
+void publish_transformation_size(const ControllerReplies& replies, const Cache& cache, const Sizes& sizes) {
+  constexpr std::uint32_t small = 0xFFFF;
+  std::uint32_t blocks = 2 * transformation_memory(replies.controller, cache, sizes);
+  if (!has_large_transformations(replies)) blocks = std::min(blocks, small);
+  replies.controller.Publish(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE, blocks);
+  replies.controller.Publish(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE_KB, blocks / 2);
 }
 
 void publish_sizes(const ControllerReplies& replies, const Cache& cache, bool split) {
@@ -116,19 +123,8 @@ void publish_sizes(const ControllerReplies& replies, const Cache& cache, bool sp
   if (partly_backed)
     controller.Publish(names::ATTR_NAME_CACHE_RATIO_MAX_WRITE_PERCENT,
                        static_cast<double>(calculateMaxWritePercent(sizes)));
-
-  const Schema::ControllerModel* const known =
-      Schema::controllerModel(controller.getValueFor(names::ATTR_NAME_CONTROLLER_NAME));
-  const Schema::ControllerModel model = known ? *known : Schema::ControllerModel{};
-  const float version = std::strtof(controller.getValueFor(names::ATTR_NAME_FIRMWARE_VERSION).c_str(), nullptr);
-  controller.PublishFlag(names::ATTR_NAME_SURFACE_ANALYSIS_REQUIRES_FW_UPDATE, version < model.surfaceAnalysisVersion);
-  if (model.hasCacheRatio) publish_ratio(replies, cache, sizes);
-
-  constexpr std::uint32_t small = 0xFFFF;
-  std::uint32_t blocks = 2 * transformation_memory(controller, cache, sizes);
-  if (!has_large_transformations(replies, model.largeTransformationVersion, version)) blocks = std::min(blocks, small);
-  controller.Publish(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE, blocks);
-  controller.Publish(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE_KB, blocks / 2);
+  publish_ratio(replies, cache, sizes);
+  publish_transformation_size(replies, cache, sizes);
 }
 
 }  // namespace

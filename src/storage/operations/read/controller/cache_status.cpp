@@ -1,7 +1,6 @@
 // Whether the cache of a RAID controller works, why not, and what its batteries are like.
 #include <bit>
 
-#include "storage/common/conversion.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -100,8 +99,8 @@ void publish_state(const ControllerReplies& replies, const Cache& cache, bool us
   Schema::ArrayController& controller = replies.controller;
   const bool configured = bit<&Cache::dwStatus, 0>(cache), disabled = is_disabled(cache);
   const bool incompatible = bit<&Cache::dwStatus, 19>(cache);
-  const bool dirty = bit<&Cache::bDetailedVestrimoHardwareStatus, 16>(cache) &&
-                     Conversion::toNumber<int>(controller.getValueFor(names::ATTR_NAME_LOGICAL_DRIVE_COUNT)) != 0;
+  const bool dirty = bit<&Cache::bDetailedVestrimoHardwareStatus, 16>(cache) && controller.support.isKestroArrayMode &&
+                     replies.logicalDriveCount() != 0;
   const std::uint16_t code = cache.wCacheDisableCode;
   const DisableReason& reason = code < std::size(disable_reasons) ? disable_reasons[code] : unknown_reason;
 

@@ -25,6 +25,7 @@ using Identify = payload::IDENTIFY_CONTROLLER;
 struct ControllerReplies {
   ControllerReplies(Schema::ArrayController& device, Reply<Identify> reply)
       : controller(device), identifyReply(std::move(reply)) {}
+  ControllerReplies(const ControllerReplies&) = delete;
 
   Schema::ArrayController& controller;
   const Reply<Identify> identifyReply;

@@ -67,26 +67,28 @@ constexpr Core::Rule<Boot> boot_rules[] = {
 };
 
 using InitialKeys = payload::ENCRYPTION_IKEK_STATUS;
-constexpr std::string_view unknown = "UNKNOWN";
-constexpr Core::Code key_states[] = {{0, "NOT_APPLICABLE"},
-                                     {1, "NEEDED_BUT_NOT_REQUESTED"},
-                                     {2, "REQUESTED"},
-                                     {3, "OBTAINED"},
-                                     {4, "NOT_FOUND"},
-                                     {5, "CONNECTION_ERROR"},
-                                     {6, "KEY_MISMATCH"},
-                                     {7, "KEY_NEEDS_VERIFY"},
-                                     {8, "KEY_VERIFY_IN_PROGRESS"},
-                                     {9, "KEY_VERIFY_FAILED"},
-                                     {10, "KEY_NEEDS_CHECK_REPLICATION"},
-                                     {11, "CHECK_REPLICATION"},
-                                     {12, "KEY_FAILED_REPLICATION"},
-                                     {13, "KEY_BEING_IMPORTED"}};
+constexpr Core::Code key_states[] = {
+    {0, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_NOT_APPLICABLE},
+    {1, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_NEEDED_BUT_NOT_REQUESTED},
+    {2, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_REQUESTED},
+    {3, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_OBTAINED},
+    {4, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_NOT_FOUND},
+    {5, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_CONNECTION_ERROR},
+    {6, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_MISMATCH},
+    {7, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_NEEDS_VERIFY},
+    {8, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_VERIFY_IN_PROGRESS},
+    {9, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_VERIFY_FAILED},
+    {10, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_NEEDS_CHECK_REPLICATION},
+    {11, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_CHECK_REPLICATION},
+    {12, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_FAILED_REPLICATION},
+    {13, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_KEY_BEING_IMPORTED},
+};
+template <auto Member>
+constexpr auto as_initial_key = Core::as_code<Member, key_states, names::ATTR_VALUE_ENCRYPTION_INITIAL_STATUS_UNKNOWN>;
 constexpr Core::Rule<InitialKeys> initial_key_rules[] = {
-    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK, as_choice<&InitialKeys::bIkek, key_states, unknown>},
-    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK_RESET, as_choice<&InitialKeys::bIkekReset, key_states, unknown>},
-    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK_CONTROLLER_KEY,
-     as_choice<&InitialKeys::bControllerKey, key_states, unknown>},
+    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK, as_initial_key<&InitialKeys::bIkek>},
+    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK_RESET, as_initial_key<&InitialKeys::bIkekReset>},
+    {names::ATTR_NAME_ENCRYPTION_INITIAL_STATUS_IKEK_CONTROLLER_KEY, as_initial_key<&InitialKeys::bControllerKey>},
 };
 
 using Features = payload::ENCRYPTION_AVAILABLE_FEATURES;

@@ -53,7 +53,7 @@ std::string_view default_mode(const ControllerReplies& replies, const Page& page
                                                       : names::ATTR_VALUE_POWER_MODE_LOW;
 }
 
-/// Returns whether a temperature limit keeps the survival mode on.
+/// Returns whether the thresholds that are set keep the survival mode on.
 bool publish_mode(const ControllerReplies& replies, const Page& page) {
   SenseControllerCommand<GetTotalBoardPowerTrait> power;
   constexpr std::uint32_t unknown = 0xFFFFFFFF;

@@ -97,7 +97,7 @@ bool hasKnownLogicalDrives(const ControllerReplies& replies, unsigned count) {
 }
 
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
-void publishState(const ControllerReplies& replies, Core::OperationReturn& result) {
+void publish_state(const ControllerReplies& replies, Core::OperationReturn& result) {
   using DeviceCommandReturn::executeCommand;
   Schema::ArrayController& controller = replies.controller;
   SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
@@ -146,7 +146,7 @@ Core::OperationReturn ReadArrayControllerInfo::visit(Schema::ArrayController& co
     if (hasKnownLogicalDrives(replies, count)) {
       publishIdentifyInfo(replies);
       publishControllerFeatureInfo(replies);
-      publishState(replies, result);
+      publish_state(replies, result);
     } else {
       controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_NEED_UPDATED_STORAGEMOD_VERSION);
     }
