@@ -559,7 +559,8 @@ TEST(ControllerFeatures, TellOfTheWaysPastTheHost) {
   const Machine machine{"controller"};
   machine->traffic.disturb(Fault::failed, simulator::bmic(out_of_band));
   read(machine, everything);
-  EXPECT_EQ(asked(machine, out_of_band), std::vector<unsigned>{0x60000}) << "nothing follows a question that failed";
+  EXPECT_EQ(asked(machine, out_of_band), (std::vector<unsigned>{0x60000, 0x60000}))
+      << "no other question follows one that failed, and the second pass asks what a reboot changes";
 }
 
 }  // namespace
