@@ -68,6 +68,15 @@ TEST(ControllerIdentity, IsKeptAndNotTrustedWhileTheControllerDoesNotAnswer) {
   EXPECT_FALSE(controller.hasAttribute(ATTR_NAME_PHYSICAL_DRIVE_COUNT));
 }
 
+TEST(ControllerIdentity, IsReadWithoutHarmFromNonsense) {
+  const Machine machine{"controller"};
+  const auto root = read(machine);
+  for (unsigned commands = 1; commands <= 50; ++commands) {
+    machine->traffic.disturb(Fault::nonsense, simulator::any_command(), commands);
+    EXPECT_FALSE(root->children().front()->Refresh().empty());
+  }
+}
+
 TEST(ControllerIdentity, NamesItsFirmware) {
   const auto older = [](std::uint32_t length) {  // the version stands in a field for four characters
     return [=](KestroArray& c) {
