@@ -47,7 +47,12 @@ KestroArray::KestroArray(Declaration& declaration)
       model_(declaration.get("model", "Kestro Array 8i")),
       serial_(declaration.serial()),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
-      firmware_(declaration, "5.00", 32) {}
+      firmware_(declaration, "5.00", 32) {
+  auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
+  identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
+  identity.dwExtraControllerFlags = 1u << 29;    // the version stands in sFWTag
+  identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
+}
 
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {
   if (std::ranges::all_of(lun, [](std::uint8_t byte) { return byte == 0; })) return this;
@@ -79,12 +84,17 @@ Answer KestroArray::bmic(const Command& command) {
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
-    default: return Answer::refusal(invalid_opcode);
+    default: return command.block[0] == 0x26 ? tell(command) : Answer::refusal(invalid_opcode);
   }
 }
 
-Answer KestroArray::identify_controller() const {
-  payload::IDENTIFY_CONTROLLER data{};
+Answer KestroArray::tell(const Command& command) const {
+  const auto reply = replies_.find({command.block[6], record_at<be32>(command.block, 2)});
+  return {reply != replies_.end() ? reply->second : Bytes(command.wanted)};
+}
+
+Answer KestroArray::identify_controller() {
+  auto data = tells<payload::IDENTIFY_CONTROLLER>(0x11);
   const std::string version = firmware_.running(), pending = firmware_.pending();
   put(data.sRAMFirmwareRev, version);
   put(data.sROMFirmwareRev, pending.empty() ? version : pending);
@@ -94,10 +104,7 @@ Answer KestroArray::identify_controller() const {
   put(data.sProductID, model_);
   data.wMaximumPhysicalDevicesSupported = 256;
   data.wMaximumLogicalDevicesSupported = 64;
-  data.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
-  data.dwExtraControllerFlags = 1u << 29;    // the version stands in sFWTag
   data.dwTotalStructureLength = sizeof data;
-  data.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
   data.wPCIVendorID = pci_.vendor;
   data.wPCIDeviceID = pci_.device;
   data.wPCISSVendorID = pci_.subsystem_vendor;

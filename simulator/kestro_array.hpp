@@ -1,6 +1,9 @@
 // A KestroArray controller with the devices behind it.
 #pragma once
 
+#include <algorithm>
+#include <map>
+
 #include "simulator/adapter.hpp"
 #include "simulator/firmware.hpp"
 
@@ -19,12 +22,24 @@ class KestroArray : public Adapter {
   /// The device at an eight-byte address, all zero for the controller itself; null when none is there.
   Device* at(std::span<const std::uint8_t> lun);
 
+  /// What the controller tells when it is asked with this opcode and index, for a test to change. All zero at first,
+  /// and a healthy controller:
+  ///
+  ///   controller.tells<payload::CACHE_CONFIG_STATUS>(0xC1).dwStatus = 1;
+  template <MadeOfBytes T>
+  T& tells(std::uint8_t opcode, std::uint32_t index = 0) {
+    Bytes& reply = replies_[{opcode, index}];
+    reply.resize(std::max(reply.size(), sizeof(T)));
+    return reinterpret_cast<T&>(reply.front());
+  }
+
   const PciIdentity& pci() const { return pci_; }
   const Firmware& firmware() const { return firmware_; }
 
  private:
   Answer bmic(const Command& command);
-  Answer identify_controller() const;
+  Answer tell(const Command& command) const;
+  Answer identify_controller();
   Answer identify_physical_drive(std::size_t number) const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
@@ -34,6 +49,7 @@ class KestroArray : public Adapter {
   std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
+  std::map<std::pair<std::uint8_t, std::uint32_t>, Bytes> replies_;
 };
 
 }  // namespace simulator

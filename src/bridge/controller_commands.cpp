@@ -19,20 +19,20 @@ StorageApiInterface::Bytes payload_of(const SenseControllerCommand<Trait>& comma
 
 }  // namespace
 
-bool StorageApiVantle::send(const Device& controller, BmicCommand& command, const std::string& description) const {
+bool StorageApiVantle::send(Core::Device& controller, BmicCommand& command, const std::string& description) const {
   log("\n%u: Sending %s command to device %s\n", CommonThread::getCurrentThreadID(), description.c_str(),
-      controller->toString().c_str());
+      id_of(controller).c_str());
   const bool reads = command.Request().transferType == EnTransferType::In;
   const auto result =
-      perform(controller, *controller, reads ? names::OPERATION_READ_BMIC_COMMAND : names::OPERATION_WRITE_BMIC_COMMAND,
+      perform(controller, controller, reads ? names::OPERATION_READ_BMIC_COMMAND : names::OPERATION_WRITE_BMIC_COMMAND,
               {{names::ATTR_NAME_BMIC_COMMAND, &command}});
   return result && judge(*result, command, description);
 }
 
 std::optional<StorageApiVantle::Drive> StorageApiVantle::drive(const std::string& id) const {
-  const Device device = findDevice(id), controller = findControllerParent(id);
-  if (!device || !controller) return std::nullopt;
-  const std::string number = attribute(device, names::ATTR_NAME_DEVICE_NUMBER);
+  const Device device = findDevice(id), controller = findControllerParent(device);
+  if (!controller) return std::nullopt;
+  const std::string number = attribute(*device, names::ATTR_NAME_DEVICE_NUMBER);
   const auto value = number_in<std::uint16_t>(number);
   if (!value) return std::nullopt;
   return Drive{controller, *value, "(disk " + number};
@@ -42,7 +42,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_IdentifyControl
   const Lock lock(*this);
   const Device controller = findDevice(id);
   SenseControllerCommand<IdentifyControllerTrait> command;
-  if (!controller || !send(controller, command, "Identify Controller")) return std::nullopt;
+  if (!controller || !send(*controller, command, "Identify Controller")) return std::nullopt;
   return payload_of(command);
 }
 
@@ -51,7 +51,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_IdentifyPhysica
   const auto target = drive(id);
   if (!target) return std::nullopt;
   SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> command(target->number);
-  if (!send(target->controller, command, "Identify Physical Drive " + target->name + ")")) return std::nullopt;
+  if (!send(*target->controller, command, "Identify Physical Drive " + target->name + ")")) return std::nullopt;
   Bytes reply = payload_of(command);
   log_table(reply);
   return reply;
@@ -82,7 +82,7 @@ bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstByte
     }
     const auto place = static_cast<std::uint32_t>(count << 16 | number << 8);
     SetPhysicalDriveCommand<WriteDeferredUpdateTrait> command(chunk, {target->number, place});
-    if (!send(target->controller, command,
+    if (!send(*target->controller, command,
               "Write Deferred Update " + target->name + ", chunk " + std::to_string(number) + " of " +
                   std::to_string(count) + ", size 0x" +
                   Extensions::Number::toHex(static_cast<long long>(padded), true) + ")"))
@@ -99,7 +99,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_ReadDeferredUpd
   SenseControllerCommand<ReadDeferredUpdateTrait> command(target->number);
   command.Request().driveNumber = 0x100;
   command.Request().blockCount = 1;
-  if (!send(target->controller, command, "Read Deferred Update " + target->name + ")")) return std::nullopt;
+  if (!send(*target->controller, command, "Read Deferred Update " + target->name + ")")) return std::nullopt;
   return payload_of(command);
 }
 
@@ -109,7 +109,7 @@ bool StorageApiVantle::BMIC_SetDeferredUpdateStatus(const std::string& id, std::
   if (!target) return false;
   SetPhysicalDriveCommand<SetDeferredUpdateStatusTrait> command(le32(status), target->number);
   return send(
-      target->controller, command,
+      *target->controller, command,
       "Set Deferred Update Status " + target->name + ", status 0x" + Extensions::Number::toHex(status, true) + ")");
 }
 
@@ -118,7 +118,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_SenseDeferredUp
   const auto target = drive(id);
   if (!target) return std::nullopt;
   SensePhysicalDriveCommand<SenseDeferredUpdateStatusTrait> command(target->number);
-  if (!send(target->controller, command, "Sense Deferred Update Status " + target->name + ")")) return std::nullopt;
+  if (!send(*target->controller, command, "Sense Deferred Update Status " + target->name + ")")) return std::nullopt;
   Bytes reply = payload_of(command);
   log_table(reply);
   return reply;
@@ -128,14 +128,14 @@ bool StorageApiVantle::BMIC_PauseBackgroundActivity(const std::string& id) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
   NoTransferControllerCommand<PauseBackgroundActivityTrait> command;
-  return controller && send(controller, command, "Pause Background Activity");
+  return controller && send(*controller, command, "Pause Background Activity");
 }
 
 bool StorageApiVantle::BMIC_ResumeBackgroundActivity(const std::string& id) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
   NoTransferControllerCommand<ResumeBackgroundActivityTrait> command;
-  return controller && send(controller, command, "Resume Background Activity");
+  return controller && send(*controller, command, "Resume Background Activity");
 }
 
 }  // namespace hal

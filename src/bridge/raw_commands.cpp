@@ -1,6 +1,7 @@
 // The requests that hand a device a command of the engine's own.
 #include <algorithm>
 #include <array>
+#include <cstdio>
 
 #include "base/text.hpp"
 #include "bridge/storage_api_vantle.hpp"
@@ -16,8 +17,13 @@ namespace {
 
 using Interface::SysMod::Command::SCSIRequest;
 
+constexpr std::size_t ata_block = 512;
+constexpr int activation = 0x0F;  ///< the mode that activates an image that was sent before
+
 /// "Inquiry page 0x" and 0xB1: "Inquiry page 0xB1".
-std::string with_hex(const char* text, int number) { return text + Extensions::Number::toHex(number, true); }
+std::string with_hex(std::string_view text, int number) {
+  return std::string(text) + Extensions::Number::toHex(number, true);
+}
 
 /// A command of the engine as the storage library takes it. One that fails is sent a second time, unless the device
 /// doesn't know it.
@@ -53,62 +59,89 @@ bool tells_of_success(std::span<const std::uint8_t> sense) {
          !(sense[11] & aborted) && !(sense[21] & error);
 }
 
+/// The sense data up to its last byte that isn't 0, for the log.
+std::string sense_words(std::span<const std::uint8_t> sense) {
+  std::string lines, filled;
+  for (int offset = 0; offset + 4 <= static_cast<int>(sense.size()); offset += 4) {
+    const unsigned word = record_at<le32>(sense, static_cast<std::size_t>(offset));
+    char line[64];
+    std::snprintf(line, sizeof line, "    senseData %02d:%02d ..... 0x%08X\n", offset + 3, offset, word);
+    lines += line;
+    if (word != 0) filled = lines;
+  }
+  return filled;
+}
+
 }  // namespace
 
 void StorageApiVantle::log_table(ConstBytes data) const {
   if (log_) log("\n%s\n", Extensions::Data::printTable(data.first(std::min<std::size_t>(data.size(), 64))).c_str());
 }
 
-StorageApiVantle::Road StorageApiVantle::road(const std::string& id, EnTransferType direction) const {
-  const Device controller = findControllerParent(id);
-  const std::string kind = controller ? attribute(controller, names::ATTR_NAME_ADAPTER_TYPE) : "";
+StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road otherwise) const {
+  const Device controller = findControllerParent(device);
+  const std::string kind = controller ? attribute(*controller, names::ATTR_NAME_ADAPTER_TYPE) : "";
   for (const std::string_view adapter : {names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
                                          names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA, names::ATTR_VALUE_ADAPTER_TYPE_NVME})
     if (kind == adapter) return Road::request;
-  return direction == EnTransferType::In ? Road::read : Road::write;
+  return otherwise;
 }
 
-bool StorageApiVantle::send(const Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
+bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
                             const std::string& description) const {
-  log("\n%u: Sending %s %s to device %s\n", CommonThread::getCurrentThreadID(), description.c_str(),
-      road == Road::request ? "request" : "command", device->toString().c_str());
+  const unsigned thread = CommonThread::getCurrentThreadID();
+  log("\n%u: Sending %s %s to device %s\n", thread, description.c_str(), road == Road::request ? "request" : "command",
+      id_of(device).c_str());
   std::string bytes;
   for (const std::uint8_t byte : block.get()) bytes += with_hex(byte < 0x10 ? "0" : "", byte) + " ";
-  log("%u: CDB[00:%02zu] %s\n", CommonThread::getCurrentThreadID(), block.get().size() - 1, bytes.c_str());
+  log("%u: CDB[00:%02zu] %s\n", thread, block.get().size() - 1, bytes.c_str());
 
   if (road != Road::request) {
     EngineCommand command(block, data);
     const auto result = perform(
-        device, *device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
+        device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     return result && judge(*result, command, description);
   }
   std::array<std::uint8_t, 32> sense{};
   SCSIRequest request = SCSIRequestSupport::build(block, data, sense);
   const auto result =
-      perform(device, *device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
+      perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
              succeeded = performed && (sense[0] == 0 || tells_of_success(sense));
-  log("%u: %s request %s %c\n", CommonThread::getCurrentThreadID(), description.c_str(),
-      succeeded ? "succeeded" : "failed", performed == succeeded ? ' ' : '*');
-  if (!performed) log_result(*result, description);
+  log("%u: %s request %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
+      performed == succeeded ? ' ' : '*');
+  if (!performed) log_failure(*result);
+  if (!succeeded) log("%s", sense_words(sense).c_str());
   return succeeded;
-}
-
-bool StorageApiVantle::send(const std::string& id, const CDB& block, std::span<std::uint8_t> data,
-                            const std::string& description) const {
-  const Device device = findDevice(id);
-  return device && send(device, road(id, block.direction()), block, data, description);
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::receive(const std::string& id, const CDB& block,
                                                                     std::size_t size, const std::string& description) {
   const Lock lock(*this);
+  const Device device = findDevice(id);
   Bytes data(size);
-  if (!send(id, block, data, description)) return std::nullopt;
+  if (!device || !send(*device, road_to(device, Road::read), block, data, description)) return std::nullopt;
   log_table(data);
   return data;
+}
+
+ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
+                                       const std::string& description, int mode, HeartbeatInterface& heartbeat) const {
+  ImageSent sent{.all = true};
+  heartbeat.heartbeat();
+  for (const CDB& block : blocks) {
+    const bool has_data = block.direction() != EnTransferType::None;
+    sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
+                    with_hex(description, has_data ? mode : activation));
+    if (has_data) heartbeat.heartbeat();
+    if (sent) continue;
+    sent.all_but_last = &block == &blocks.back();
+    break;
+  }
+  heartbeat.heartbeat();
+  return sent;
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {
@@ -127,8 +160,9 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ModeSense(const
                  with_hex("SCSI Mode Sense, page 0x", page) + (subpage ? with_hex(" subpage 0x", subpage) : ""));
 }
 
-/// What a drive answers isn't read yet. Without it the usual modes for its kind are tried.
+/// Drives aren't asked: the modes that are usual for their kind are tried one after another.
 std::optional<_WriteBufferModes> StorageApiVantle::SCSI_GetSupportedWriteBufferModes(const std::string&) {
+  const Lock lock(*this);
   log("Report Supported Operation Codes for Write Buffer mode field skipped & failed\n");
   return std::nullopt;
 }
@@ -136,50 +170,52 @@ std::optional<_WriteBufferModes> StorageApiVantle::SCSI_GetSupportedWriteBufferM
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ReadBuffer(const std::string& id, int mode,
                                                                             std::size_t size) {
   const Lock lock(*this);
+  const Device drive = findDevice(id);
+  if (!drive) return std::nullopt;
   Bytes data(size);
   for (const CDB& block : ReadBuffer(mode, size))
-    if (!send(id, block, data, with_hex("SCSI Read Buffer mode 0x", mode))) return std::nullopt;
+    if (!send(*drive, road_to(drive, Road::read), block, data, with_hex("SCSI Read Buffer mode 0x", mode)))
+      return std::nullopt;
   return data;
 }
 
 ImageSent StorageApiVantle::SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
                                              bool activate, HeartbeatInterface& heartbeat) {
-  constexpr int activation = 0x0F;
   const Lock lock(*this);
-  const Device device = findDevice(id);
-  if (!device) return {};
+  const Device drive = findDevice(id);
+  if (!drive) return {};
   std::vector<CDB> blocks = WriteBuffer(mode, image.size(), modeSpecific);
   const bool deferred = mode == 0x0E || mode == 0x0D;
-  if (deferred && (activate || isNvmeDevice(attribute(device, names::ATTR_NAME_INTERFACE))))
+  if (deferred && (activate || isNvmeDevice(attribute(*drive, names::ATTR_NAME_INTERFACE))))
     blocks.push_back(WriteBuffer(activation, 0, 0).front());
+  ImageSent sent = send_image(drive, blocks, image, "SCSI Write Buffer mode 0x", mode, heartbeat);
   const bool last_activates = activate && (deferred || mode == 0x05 || mode == 0x07);
+  sent.all_but_last = sent.all_but_last && last_activates;
+  return sent;
+}
 
-  heartbeat.heartbeat();
-  for (const CDB& block : blocks) {
-    const bool has_data = block.direction() != EnTransferType::None;
-    const bool sent = send(device, road(id, block.direction()), block, has_data ? host::outgoing(image) : host::Bytes(),
-                           with_hex("SCSI Write Buffer mode 0x", has_data ? mode : activation));
-    heartbeat.heartbeat();
-    if (!sent) return {.all = false, .all_but_last = last_activates && &block == &blocks.back()};
-  }
-  return {.all = true};
+bool StorageApiVantle::are_whole_blocks(std::size_t size) const {
+  if (size != 0 && size % ata_block == 0) return true;
+  log("size (%zu) is not an integral number of 512-byte blocks\n", size);
+  return false;
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_IdentifyDevice(const std::string& id) {
-  constexpr std::size_t size = 512;
-  return receive(id, ATAIdentifyDevice(), size, "ATA Identify Device");
+  return receive(id, ATAIdentifyDevice(), ata_block, "ATA Identify Device");
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_ReadLogExt(const std::string& id, int log, int page,
                                                                            std::size_t size) {
-  return receive(id, ATAReadLogExt(log, page, size / 512), size,
+  if (!are_whole_blocks(size)) return std::nullopt;
+  return receive(id, ATAReadLogExt(log, page, size / ata_block), size,
                  with_hex("ATA ReadLogExt 0x", log) + with_hex("/0x", page));
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_SMARTReadLog(const std::string& id, int log, int page,
                                                                              std::size_t size) {
-  const std::size_t before = static_cast<std::size_t>(page) * 512;  // the command always begins with page 0
-  auto pages = receive(id, ATASMARTReadLog(log, page, (before + size) / 512), before + size,
+  if (!are_whole_blocks(size)) return std::nullopt;
+  const std::size_t before = static_cast<std::size_t>(page) * ata_block;  // the command always begins with page 0
+  auto pages = receive(id, ATASMARTReadLog(log, page, (before + size) / ata_block), before + size,
                        with_hex("ATA SMARTReadLog 0x", log) + with_hex("/0x", page));
   if (pages) pages->erase(pages->begin(), pages->begin() + static_cast<std::ptrdiff_t>(before));
   return pages;
@@ -187,32 +223,25 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_SMARTReadLog(con
 
 bool StorageApiVantle::ATA_DeviceReset(const std::string& id) {
   const Lock lock(*this);
-  return send(id, ATADeviceReset(), {}, "ATA Device Reset");
+  const Device drive = findDevice(id);
+  return drive && send(*drive, road_to(drive, Road::read), ATADeviceReset(), {}, "ATA Device Reset");
 }
 
 bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
                                              HeartbeatInterface& heartbeat) {
-  constexpr int activation = 0x0F;
   const Lock lock(*this);
-  CDB::require(image.size() % 512 == 0, "The image must consist of whole blocks");
-  std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / 512);
+  const Device drive = findDevice(id);
+  if (!drive || !are_whole_blocks(image.size())) return false;
+  std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block);
   if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
-  heartbeat.heartbeat();
-  for (const CDB& block : blocks) {
-    const bool has_data = block.direction() != EnTransferType::None;
-    const bool sent = send(id, block, has_data ? host::outgoing(image) : host::Bytes(),
-                           with_hex("ATA Download Microcode mode 0x", has_data ? mode : activation));
-    heartbeat.heartbeat();
-    if (!sent) return false;
-  }
-  return true;
+  return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, heartbeat);
 }
 
 std::optional<StorageApiInterface::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
   Bytes data(size);
-  if (!controller || !send(controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
+  if (!controller || !send(*controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
     return std::nullopt;
   return data;
 }
@@ -220,7 +249,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::KA_ReadBootStrap(con
 bool StorageApiVantle::KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
-  return controller && send(controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
+  return controller && send(*controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
                             "Kestro Array Write Boot Strap");
 }
 

@@ -7,8 +7,8 @@
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/catalogue.hpp"
+#include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
-#include "storage/core/relatives.hpp"
 #include "storage/schema/mod_root.hpp"
 
 namespace hal {
@@ -50,26 +50,19 @@ void StorageApiVantle::log(const char* format, ...) const {
   va_end(arguments);
 }
 
-StorageApiVantle::Device StorageApiVantle::findDevice(const std::string& id) const {
-  if (id.empty()) return root_;
-  if (Device device = root_->find(id)) return device;
-  // Some ids end in blanks, which are lost when they are handed out.
-  for (const Device& device : Core::findDown<Core::Device>(*root_))
-    if (trimmed(device->toString()) == id) return device;
-  return nullptr;
-}
-
-StorageApiVantle::Device StorageApiVantle::findControllerParent(const std::string& id) const {
-  const Device device = findDevice(id);
+StorageApiVantle::Device StorageApiVantle::findControllerParent(const Device& device) const {
+  if (!device) return nullptr;
   for (const std::string_view type : {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_VALUE_TYPE_HBA})
     for (Device above = device; above; above = above->pParent())
       if (above->type() == type) return above;
-  log("Failed to find a controller parent for device %s\n", id.c_str());
+  log("Failed to find a controller parent for device %s\n", id_of(*device).c_str());
   return nullptr;
 }
 
-std::string StorageApiVantle::attribute(const Device& device, std::string_view name) {
-  return std::string(trimmed(device->getValueFor(name)));
+std::string StorageApiVantle::id_of(const Core::Device& device) { return std::string(trimmed(device.toString())); }
+
+std::string StorageApiVantle::attribute(const Core::Device& device, std::string_view name) {
+  return std::string(trimmed(device.getValueFor(name)));
 }
 
 void StorageApiVantle::refresh(const std::string& id) {
@@ -85,10 +78,10 @@ void StorageApiVantle::reenumerate(const std::string& id) {
   if (!device) throw FailedInitializeLibraryException();
   device->Reenumerate();
   if (device != root_) return;
-  // An adapter of no known kind can come out without its identifiers; a second look finds them.
+  // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {
-    const std::string board = attribute(adapter, names::ATTR_NAME_SUBSYSTEM_ID);
-    if (attribute(adapter, names::ATTR_NAME_ADAPTER_TYPE) == names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA &&
+    const std::string board = attribute(*adapter, names::ATTR_NAME_SUBSYSTEM_ID);
+    if (attribute(*adapter, names::ATTR_NAME_ADAPTER_TYPE) == names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA &&
         (board.empty() || board == "0"))
       adapter->Reset();
   }
@@ -103,14 +96,14 @@ std::string StorageApiVantle::getAttribute(const std::string& id, const std::str
   const Lock lock(*this);
   const Device device = findDevice(id);
   const auto translated = translation_.find(name);
-  return device ? attribute(device, translated != translation_.end() ? translated->second : name) : "";
+  return device ? attribute(*device, translated != translation_.end() ? translated->second : name) : "";
 }
 
 StorageApiInterface::Identities StorageApiVantle::getAttachedDevices(const std::string& id) {
   const Lock lock(*this);
   Identities ids;
   if (const Device device = findDevice(id))
-    for (const Device& child : device->children()) ids.emplace(trimmed(child->toString()));
+    for (const Device& child : device->children()) ids.insert(id_of(*child));
   return ids;
 }
 
@@ -119,17 +112,17 @@ StorageApiInterface::Identities StorageApiVantle::getAssociatedDevices(const std
   Identities ids;
   if (const Device device = findDevice(id))
     for (const std::string& association : device->associations())
-      for (const Device& associate : device->getAssociation(association)) ids.emplace(trimmed(associate->toString()));
+      for (const Device& associate : device->getAssociation(association)) ids.insert(id_of(*associate));
   return ids;
 }
 
-std::optional<Core::OperationReturn> StorageApiVantle::perform(const Device& owner, Core::Device& device,
+std::optional<Core::OperationReturn> StorageApiVantle::perform(Core::Device& owner, Core::Device& device,
                                                                std::string_view operation,
-                                                               std::initializer_list<Argument> arguments) const {
-  const auto offered = owner->getOperation(operation);
+                                                               const Arguments& arguments) const {
+  const auto offered = owner.getOperation(operation);
   if (!offered) {
-    log("Device %s does not support %s\n", owner->toString().c_str(), std::string(operation).c_str());
-    const auto& reasons = owner->unavailableOperationReasons();
+    log("Device %s does not support %s\n", id_of(owner).c_str(), std::string(operation).c_str());
+    const auto& reasons = owner.unavailableOperationReasons();
     if (const auto reason = reasons.find(operation); reason != reasons.end())
       log("   %s\n", reason->second.getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON).c_str());
     return std::nullopt;
@@ -139,6 +132,11 @@ std::optional<Core::OperationReturn> StorageApiVantle::perform(const Device& own
 }
 
 void StorageApiVantle::log_result(const Core::OperationReturn& result, const std::string& request) const {
+  log("%u: %s request %s\n", thread_number(), request.c_str(), result ? "succeeded" : "failed");
+  if (!result) log_failure(result);
+}
+
+void StorageApiVantle::log_failure(const Core::OperationReturn& result) const {
   struct Meaning {
     std::string_view code;
     const char* text;
@@ -147,11 +145,13 @@ void StorageApiVantle::log_result(const Core::OperationReturn& result, const std
                                   {"38", "Invalid ROM image"},
                                   {"44", "Internal enclosure error"},
                                   {"68", "Hardware component not found"}};
-  log("%u: %s request %s\n", thread_number(), request.c_str(), result ? "succeeded" : "failed");
-  if (result) return;
   std::vector<Core::OperationReturn> results = result.results();
   if (results.empty()) results.push_back(result);
   for (const Core::OperationReturn& each : results) {
+    const bool knows_command = each.hasAttribute(names::ATTR_NAME_COMMAND_NAME);
+    log("   %s: %s ended with %s\n", each.getValueFor(names::ATTR_NAME_UNIQUE_ID).c_str(),
+        each.getValueFor(knows_command ? names::ATTR_NAME_COMMAND_NAME : names::ATTR_NAME_OPERATION_NAME).c_str(),
+        each.getValueFor(names::ATTR_NAME_STATUS).c_str());
     for (const auto& [name, value] : each.attributes()) {
       log("   %s = %s\n", name.c_str(), value.toString().c_str());
       const auto meaning = std::ranges::find(meanings, value.toString(), &Meaning::code);
@@ -175,33 +175,33 @@ bool StorageApiVantle::judge(const Core::OperationReturn& result, const SCSIStat
   return succeeded;
 }
 
-bool StorageApiVantle::request(const std::string& id, std::string_view operation,
-                               std::initializer_list<Argument> arguments, const std::string& label) const {
-  const Device device = findDevice(id);
-  if (!device) return false;
-  log("\n%u: Sending %s request to device %s\n", thread_number(), label.c_str(), id.c_str());
-  const auto result = perform(device, *device, operation, arguments);
+bool StorageApiVantle::request(const Device& device, std::string_view operation, const Arguments& arguments,
+                               const std::string& sending, const std::string& label) const {
+  log("\n%u: %s to device %s\n", thread_number(), sending.c_str(), id_of(*device).c_str());
+  const auto result = perform(*device, *device, operation, arguments);
   if (!result) return false;
-  log_result(*result, id + " " + label);
+  log_result(*result, label);
   return static_cast<bool>(*result);
 }
 
 bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
   const Lock lock(*this);
-  return request(id, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+  const Device controller = findDevice(id);
+  return controller &&
+         request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
                  {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}},
-                 "Kestro Array Flash");
+                 "Sending request", id_of(*controller) + " Kestro Array Flash");
 }
 
 bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   const Lock lock(*this);
-  const Device processor = findDevice(id), controller = findControllerParent(id);
-  if (!processor || !controller) return false;
-  const std::string label = id + " SEP Flash";
-  log("\n%u: Sending %s request to device %s via %s\n", thread_number(), label.c_str(), id.c_str(),
-      controller->toString().c_str());
+  const Device processor = findDevice(id), controller = findControllerParent(processor);
+  if (!controller) return false;
+  const std::string label = id_of(*processor) + " SEP Flash";
+  log("\n%u: Sending%s request to device %s via %s\n", thread_number(), label.c_str(), id_of(*processor).c_str(),
+      id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
-  const auto result = perform(controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
+  const auto result = perform(*controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
                               {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()},
                                {names::ATTR_NAME_BUFFER_SIZE, image.size()},
                                {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
@@ -213,36 +213,38 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
 }
 
 bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+  constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive) return false;
-  const auto commit = [&](std::string_view action, ConstBytes with) {
-    constexpr std::string_view any_slot = "0";
-    const Argument slot{names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot},
-        how{names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action};
-    heartbeat.heartbeat();
-    constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE;
-    const auto result = with.empty() ? perform(drive, *drive, flash, {slot, how})
-                                     : perform(drive, *drive, flash,
-                                               {{names::ATTR_NAME_BUFFER_ADDRESS, with.data()},
-                                                {names::ATTR_NAME_BUFFER_SIZE, with.size()},
-                                                slot,
-                                                how});
-    return result.value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
-  };
   log("Performing the NVME Firmware flash.... \n");
-  constexpr std::string_view at_reset = names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
-                             at_once = names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET;
-  if (commit(at_reset, image) && commit(at_once, {})) {
-    log("Deffered update is successful\nReboot the machine to activate the firmware\nImmediate update is successful\n");
+  if (!drive->hasOperation(flash)) {
+    log("NVME Drive Won't Support Write flash operation \n");
+    return false;
+  }
+  const auto commit = [&](std::string_view action, Arguments arguments) {
+    arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
+    arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
+    heartbeat.heartbeat();
+    return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
+  };
+  const auto download = [&] {
+    return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
+                  {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}});
+  };
+  if (download() && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
+    log("Deffered update is successful\n");
+    log("Reboot the machine to activate the firmware\n");
+    log("Immediate update is successful\n");
     return true;
   }
-  log("Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
-  const Core::OperationReturn result = commit(at_reset, image);
+  log("Failed to flash the NVME Drive\n");
+  log("Performing the NVME Firmware flash using fall back mode.... \n");
+  const Core::OperationReturn result = download();
   // A drive that only wants to be reset has taken the image.
   if (result || result.hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW)) return true;
   log("Failed to flash the NVME Drive\n");
-  log_result(result, id);
+  log_failure(result);
   return false;
 }
 
@@ -254,25 +256,30 @@ bool StorageApiVantle::NVME_NDU_Check(const std::string& id) {
 
 bool StorageApiVantle::PerformRequeryOperation(const std::string& id) {
   const Lock lock(*this);
-  return request(id, names::OPERATION_REQUERY_PHYSICAL_DEVICE,
+  const Device controller = findDevice(id);
+  return controller &&
+         request(controller, names::OPERATION_REQUERY_PHYSICAL_DEVICE,
                  {{names::ATTR_NAME_REQUERY_COMMAND_SUPPORTED, names::ATTR_VALUE_REQUERY_COMMAND_SUPPORTED_TRUE}},
-                 "Requery Operation");
+                 "Sending Requery Operation", id_of(*controller));
 }
 
-bool StorageApiVantle::BMIC_PauseHotplugEvents(const std::string& id) {
+bool StorageApiVantle::switch_hotplug_events(const std::string& id, bool on) {
   const Lock lock(*this);
-  return request(id, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
-                 {{names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE, names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE},
-                  {names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE}},
-                 "Pausing Background Activity and Hotplug Events");
+  const Device controller = findDevice(id);
+  if (!controller) return false;
+  const std::string label =
+      id_of(*controller) + (on ? " Resuming" : " Pausing") + " Background Activity and Hotplug Events ";
+  return request(
+      controller, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
+      {{names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE,
+        on ? names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE : names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE},
+       {names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS,
+        on ? names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_FALSE : names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE}},
+      "Sending" + label + " request", label);
 }
 
-bool StorageApiVantle::BMIC_ResumeHotplugEvents(const std::string& id) {
-  const Lock lock(*this);
-  return request(id, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
-                 {{names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE, names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE},
-                  {names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_FALSE}},
-                 "Resuming Background Activity and Hotplug Events");
-}
+bool StorageApiVantle::BMIC_PauseHotplugEvents(const std::string& id) { return switch_hotplug_events(id, false); }
+
+bool StorageApiVantle::BMIC_ResumeHotplugEvents(const std::string& id) { return switch_hotplug_events(id, true); }
 
 }  // namespace hal

@@ -1,18 +1,18 @@
 // The engine's storage hardware: its requests become operations on the devices of the storage library.
 #pragma once
 
-#include <initializer_list>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/hal/command/cdb.hpp"
 #include "engine/hal/storage_api_interface.hpp"
 #include "engine/runtime/output.hpp"
 #include "storage/command/command.hpp"
-#include "storage/core/device_operation.hpp"
+#include "storage/core/device.hpp"
 
 namespace hal {
 
@@ -77,38 +77,47 @@ class StorageApiVantle : public StorageApiInterface {
     std::string_view name;
     Core::AttributeValue value;
   };
+  using Arguments = std::vector<Argument>;
 
   /// How a command block goes out: as a command of the library, by its operation for reading or for writing, or as a
   /// plain request.
   enum class Road { read, write, request };
 
   // Both are null when there is none.
-  Device findDevice(const std::string& id) const;
-  Device findControllerParent(const std::string& id) const;
-  static std::string attribute(const Device& device, std::string_view name);
+  Device findDevice(const std::string& id) const { return id.empty() ? root_ : root_->find(id); }
+  Device findControllerParent(const Device& device) const;
+  // As they are handed out: without the blanks around them.
+  static std::string id_of(const Core::Device& device);
+  static std::string attribute(const Core::Device& device, std::string_view name);
 
   void log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void log_table(ConstBytes data) const;
   void log_result(const Core::OperationReturn& result, const std::string& request) const;
+  void log_failure(const Core::OperationReturn& result) const;
 
-  /// Performs an operation of `owner` on the device. Nothing when the owner doesn't offer it.
-  std::optional<Core::OperationReturn> perform(const Device& owner, Core::Device& device, std::string_view operation,
-                                               std::initializer_list<Argument> arguments) const;
-  /// A request that is one operation.
-  bool request(const std::string& id, std::string_view operation, std::initializer_list<Argument> arguments,
+  /// Performs an operation that `owner` offers on the device. Nothing when it doesn't offer it.
+  std::optional<Core::OperationReturn> perform(Core::Device& owner, Core::Device& device, std::string_view operation,
+                                               const Arguments& arguments) const;
+  /// A request that is one operation on the device. `sending` and `label` are for the log.
+  bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;
+  bool switch_hotplug_events(const std::string& id, bool on);
 
-  Road road(const std::string& id, EnTransferType direction) const;
-  bool send(const std::string& id, const CDB& block, std::span<std::uint8_t> data,
-            const std::string& description) const;
-  bool send(const Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
+  /// `otherwise` for a device that isn't behind an adapter.
+  Road road_to(const Device& device, Road otherwise) const;
+  bool send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
             const std::string& description) const;
   std::optional<Bytes> receive(const std::string& id, const CDB& block, std::size_t size,
                                const std::string& description);
+  /// Sends the commands of an image. One without data activates it.
+  ImageSent send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
+                       const std::string& description, int mode, HeartbeatInterface& heartbeat) const;
+  bool are_whole_blocks(std::size_t size) const;
+
+  bool send(Core::Device& controller, BmicCommand& command, const std::string& description) const;
   /// Whether a command succeeded. The operation that ran it must say so as well as the command.
   bool judge(const Core::OperationReturn& result, const SCSIStatus& command, const std::string& description) const;
 
-  bool send(const Device& controller, BmicCommand& command, const std::string& description) const;
   /// A drive as its controller knows it.
   struct Drive {
     Device controller;

@@ -20,6 +20,9 @@ void Interface::StorageMod::InitializeModule() {
   Core::DeclareOperations<ReadBMICCommand, WriteBMICCommand, ReadSCSICommand, WriteSCSICommand,
                           WriteFlashArrayControllerFirmware, WriteBackgroundActivity>(
       names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+  for (const std::string_view drive :
+       {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE})
+    Core::DeclareOperations<ReadSCSICommand, WriteSCSICommand>(drive);
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x24, 0xFF, names::ATTR_VALUE_STATUS_INVALID_FIELD_IN_CDB);
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x26, 0xFF, names::ATTR_VALUE_STATUS_INVALID_FIELD_IN_PARAMETER_LIST);
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, names::ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR);

@@ -20,12 +20,14 @@ void AttributeSource::Publish(std::string_view name, AttributeValue value) {
   if (!value.toString().empty()) Receive(name, std::move(value));
 }
 
-void AttributeSource::PublishFlag(std::string_view name, bool value) {
+void AttributeSource::PublishChoice(std::string_view name, std::string_view choice) {
   constexpr std::string_view prefix = "ATTR_NAME_";
   assert(name.starts_with(prefix));
+  if (choice.empty()) return;
   std::string text = "ATTR_VALUE_";
   text += name.substr(prefix.size());
-  text += value ? "_TRUE" : "_FALSE";
+  text += '_';
+  text += choice;
   Receive(name, std::move(text));
 }
 

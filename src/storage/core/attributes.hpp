@@ -72,7 +72,10 @@ class AttributeSource {
   /// Takes over all that the other has.
   void Receive(const AttributeSource& other);
   void Publish(std::string_view name, AttributeValue value);
-  void PublishFlag(std::string_view name, bool value);
+  void PublishFlag(std::string_view name, bool value) { PublishChoice(name, value ? "TRUE" : "FALSE"); }
+  /// One of the values that are called like the attribute: "PASSED" gives ATTR_NAME_SELFTEST the value
+  /// ATTR_VALUE_SELFTEST_PASSED. An empty choice changes nothing.
+  void PublishChoice(std::string_view name, std::string_view choice);
   void Clear(std::string_view name);
   void Clear() { attributes_.clear(); }
 

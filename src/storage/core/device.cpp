@@ -4,6 +4,7 @@
 #include <cassert>
 #include <utility>
 
+#include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
@@ -17,12 +18,13 @@ Device::Device(std::string_view type) : type_(type) { Receive(names::ATTR_NAME_T
 
 std::shared_ptr<Device> Device::find(std::string_view id) {
   const Lock held = lock();
+  id = trimmed(id);
   const auto [first, last] = tree_->by_id.equal_range(id);
   for (auto each = first; each != last; ++each)
     if (auto device = each->second.lock(); device && device->isValid()) return device;
   std::shared_ptr<Device> root = getDevicePtr();  // it was never received, so it isn't in the index
   while (auto parent = root->pParent()) root = std::move(parent);
-  return id == root->toString() ? root : nullptr;
+  return id == trimmed(root->toString()) ? root : nullptr;
 }
 
 Device& Device::receive(const std::shared_ptr<Device>& found) {
@@ -61,11 +63,11 @@ void Device::settleId() {
   leaveIndex();
   id_ = toStringImpl();
   Receive(names::ATTR_NAME_UNIQUE_ID, id_);
-  tree_->by_id.emplace(id_, weak_from_this());
+  tree_->by_id.emplace(trimmed(id_), weak_from_this());
 }
 
 void Device::leaveIndex() {
-  const auto [first, last] = tree_->by_id.equal_range(id_);
+  const auto [first, last] = tree_->by_id.equal_range(trimmed(id_));
   const auto own = std::find_if(first, last, [&](const auto& each) { return each.second.lock().get() == this; });
   if (own != last) tree_->by_id.erase(own);
 }

@@ -69,7 +69,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::shared_ptr<Device> pParent() const { return parent_.lock(); }
   /// As they are now: an operation can receive more of them while it goes through these.
   Devices children() const { return children_; }
-  /// The device with this id, anywhere in the tree.
+  /// The device with this id, anywhere in the tree. Blanks around an id don't count: they get lost outside the library.
   std::shared_ptr<Device> find(std::string_view id);
 
   /// Takes in a device that was discovered below this one. When it is a child already, the child stays and takes over

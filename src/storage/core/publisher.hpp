@@ -7,10 +7,15 @@
 //       {names::ATTR_NAME_PHY_COUNT, Core::as_number<&Status::wPHYCount>},
 //       {names::ATTR_NAME_NCQ_CAPABLE, Core::as_flag<&Status::bDeviceFlags, 3>, [](const Status& s) { return ...; }},
 //       {names::ATTR_NAME_MEMORY_SIZE, [](const Status& s) { return s.wMegabytes * 2048u; }},
+//       {names::ATTR_NAME_SPEED, Core::as_choice<&Status::bSpeed, speeds>, names::ATTR_NAME_SPEED_SUPPORTED},
 //   };
 //   Core::publish(drive, *reply, rules);
+//
+// The last row holds while the other attribute is true. Its table is {{0, "SLOW"}, {1, "FAST"}}: the values are called
+// like their attribute, ATTR_VALUE_SPEED_FAST.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -36,43 +41,70 @@ constexpr std::string_view meaning_of(std::uint32_t number, std::span<const Code
   return otherwise;
 }
 
+/// What a lambda returns for a value that is called like its attribute.
+struct Choice {
+  std::string_view name;
+};
+
 template <MadeOfBytes T>
 class Rule {
  public:
   using Publisher = void (*)(AttributeSource& target, std::string_view attribute, const T& record);
-  using Condition = bool (*)(const T& record);
 
-  /// Without a condition the field is always valid.
-  constexpr Rule(std::string_view attribute, Publisher publisher, Condition valid = nullptr)
-      : attribute_(attribute), publisher_(publisher), valid_(valid) {}
+  /// When the field is valid: always, by a look at the record, or while another attribute is true.
+  struct Condition {
+    constexpr Condition() = default;
+    constexpr Condition(std::string_view attribute) : needed(attribute) {}
+    template <std::convertible_to<bool (*)(const T&)> Test>
+    constexpr Condition(Test test) : holds(test) {}
+
+    bool (*holds)(const T& record) = nullptr;
+    std::string_view needed;
+  };
+
+  constexpr Rule(std::string_view attribute, Publisher publisher, Condition condition = {})
+      : attribute_(attribute), publisher_(publisher), condition_(condition) {}
 
   /// By a lambda that makes the value of the record. A bool becomes a flag.
   template <class Value>
   requires std::is_empty_v<Value> && std::is_invocable_v<Value, const T&>
-  constexpr Rule(std::string_view attribute, Value, Condition valid = nullptr)
-      : Rule(attribute, publish_value<Value>, valid) {}
+  constexpr Rule(std::string_view attribute, Value, Condition condition = {})
+      : Rule(attribute, publish_value<Value>, condition) {}
+
+  std::string_view attribute() const { return attribute_; }
 
   void apply(AttributeSource& target, const T& record) const {
-    if (!valid_ || valid_(record)) publisher_(target, attribute_, record);
+    if (condition_.holds && !condition_.holds(record)) return;
+    if (!condition_.needed.empty() && !target.hasAttributeAndIsTrue(condition_.needed)) return;
+    publisher_(target, attribute_, record);
   }
 
  private:
   template <class Value>
   static void publish_value(AttributeSource& target, std::string_view attribute, const T& record) {
-    if constexpr (std::is_same_v<std::invoke_result_t<Value, const T&>, bool>)
+    using Result = std::invoke_result_t<Value, const T&>;
+    if constexpr (std::is_same_v<Result, bool>)
       target.PublishFlag(attribute, Value()(record));
+    else if constexpr (std::is_same_v<Result, Choice>)
+      target.PublishChoice(attribute, Value()(record).name);
     else
       target.Publish(attribute, Value()(record));
   }
 
   std::string_view attribute_;
   Publisher publisher_;
-  Condition valid_;
+  Condition condition_;
 };
 
 template <MadeOfBytes T, std::size_t Count>
 void publish(AttributeSource& target, const T& record, const Rule<T> (&rules)[Count]) {
   for (const Rule<T>& rule : rules) rule.apply(target, record);
+}
+
+/// Forgets what an earlier record told, for attributes that a later one can leave out.
+template <MadeOfBytes T, std::size_t Count>
+void clear(AttributeSource& target, const Rule<T> (&rules)[Count]) {
+  for (const Rule<T>& rule : rules) target.Clear(rule.attribute());
 }
 
 template <class T, class Member>
@@ -101,7 +133,8 @@ void as_trimmed_text(AttributeSource& target, std::string_view attribute, const 
 template <auto Member, unsigned Bit, bool Set = true>
 bool bit(const RecordWith<Member>& record) {
   static_assert(Bit < 8 * sizeof(record.*Member));
-  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&(record.*Member));  // little-endian, like all replies
+  const auto* const bytes =
+      reinterpret_cast<const std::uint8_t*>(&(record.*Member));  // little-endian, like all replies
   return (bytes[Bit / 8] >> Bit % 8 & 1) == Set;
 }
 
@@ -116,6 +149,18 @@ inline constexpr std::string_view nothing;
 template <auto Member, const auto& Codes, const std::string_view& Otherwise = nothing>
 void as_code(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
   target.Publish(attribute, meaning_of(record.*Member, Codes, Otherwise));
+}
+
+/// The same when the values are called like the attribute.
+template <auto Member, const auto& Codes, const std::string_view& Otherwise = nothing>
+void as_choice(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
+  target.PublishChoice(attribute, meaning_of(record.*Member, Codes, Otherwise));
+}
+
+/// A bit that stands for ENABLED when it is set, and else for DISABLED.
+template <auto Member, unsigned Bit, bool Set = true>
+void as_switch(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
+  target.PublishChoice(attribute, bit<Member, Bit, Set>(record) ? "ENABLED" : "DISABLED");
 }
 
 }  // namespace Core

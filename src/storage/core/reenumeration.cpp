@@ -2,6 +2,7 @@
 
 #include "storage/common/debug_logger.hpp"
 #include "storage/core/device.hpp"
+#include "storage/core/device_event_publisher.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
 #include "storage/core/operation_registry.hpp"
@@ -126,6 +127,7 @@ void Reenumeration::perform(Device& device, const RegisteredOperation& operation
 
 std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
   const Lock held = lock();
+  OnBeforeReenumerateEventPublisher.Notify(getDevicePtr());
   return Reenumeration(predicate).run(*this);
 }
 

@@ -109,11 +109,15 @@ void WriteFlashArrayControllerFirmware::flash(ArrayController& controller, host:
                                                           controller, result);
     Common::DebugLogger::Log(2, "Firmware segment (%zu B) %zu/%zu %s", segment.size(), number, count,
                              sent ? "transferred" : "failed to transfer");
+    if (!sent)
+      result.Publish(names::ATTR_NAME_COMMAND_NAME,
+                     "Collect Buffer, segment " + std::to_string(number) + " of " + std::to_string(count));
   }
   const bool option = getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
   NoTransferControllerCommand<FlashControllerFirmwareTrait> start(option ? 2 : 0);
   if (source == Source::buffer && !option) start.SetTimeout(60);
-  DeviceCommandReturn::executeCommand(start, controller, result);
+  if (result && !DeviceCommandReturn::executeCommand(start, controller, result))
+    result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
   if (source == Source::file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
 }
 

@@ -38,6 +38,14 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
 
   void SetControllerStatusNotOk(std::string_view state);
 
+  /// An older line, which doesn't tell all that it can do.
+  bool isKelmarController() const {
+    return getValueFor(names::ATTR_NAME_CONTROLLER_NAME).starts_with("ATTR_VALUE_CONTROLLER_NAME_KELMAR");
+  }
+
+  /// Whether it can change the layout of a logical drive that holds data.
+  bool isATransformer() const { return support.transformationMemorySize != 0 || support.powerlessTransform; }
+
   // Of any controller, a failed one too.
   static bool IsOFARunning(const Core::AttributeSource& controller);
   static bool IsOFADelayedOrPending(const Core::AttributeSource& controller);

@@ -10,9 +10,11 @@ std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device) {
   return Core::findUp<ArrayController, FailedArrayController>(device);
 }
 
+std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device) { return arrayControllerFinder(device); }
+
 std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number) {
   const auto parent = device.pParent();
-  const auto system = parent ? arrayControllerFinder(*parent) : nullptr;
+  const auto system = parent ? storageSystemFinder(*parent) : nullptr;
   return (system ? system->toString() : "") + "," + tag + ":" + std::to_string(number);
 }
 

@@ -5,8 +5,10 @@
 
 namespace Schema {
 
-/// From the device itself upwards. Null when there is none.
+// From the device itself upwards. Null when there is none.
 std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device);
+/// For what holds behind any adapter. So far all of them are array controllers.
+std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device);
 
 /// The id of a device that its storage system knows by a number: what lies between the two doesn't count.
 std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number);

@@ -20,11 +20,11 @@ enum class DeviceField : std::size_t {
   unread_2,
   unique_key,  ///< the same for an adapter and all that is reached through it
   node,        ///< path of the device node, the number of an adapter of a native driver, or an NVMe adapter's name
-  slot,        ///< "S:" and a number, or "UNKNOWN"
+  slot,        ///< where the adapter is: "S:" and a number, another letter and what its machine tells, or "UNKNOWN"
   serial_number,
   firmware_version,
   bios_version,
-  status,  ///< "OK"
+  status,  ///< "OK", or why the adapter can't be used: "OFFLINE", "FAILED:1A" and so on
   unread_10,
   driver,
   driver_description,

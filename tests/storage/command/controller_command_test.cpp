@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "base/attribute_names.hpp"
-#include "tests/storage/command/scripted_device.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/scripted_device.hpp"
 
 namespace {
 

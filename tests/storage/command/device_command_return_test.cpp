@@ -4,7 +4,7 @@
 
 #include "storage/command/controller_command.hpp"
 #include "storage/command/firmware_commands.hpp"
-#include "tests/storage/command/scripted_device.hpp"
+#include "tests/support/scripted_device.hpp"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/storage/command/scripted_device.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/scripted_device.hpp"
 
 namespace {
 

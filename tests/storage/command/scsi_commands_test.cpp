@@ -4,7 +4,7 @@
 
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/enclosure_commands.hpp"
-#include "tests/storage/command/scripted_device.hpp"
+#include "tests/support/scripted_device.hpp"
 
 namespace {
 

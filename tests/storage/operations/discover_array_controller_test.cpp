@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "simulator/kestro_array.hpp"
 #include "storage/core/capability_mask.hpp"
 #include "storage/operations/settings/write_allowed_controller_discovery.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/roads.hpp"
 
 namespace {
 
@@ -111,6 +113,96 @@ TEST(DiscoverArrayController, AsksOnlyControllersThatAreAllowed) {
   EXPECT_EQ(discovered().size(), 0);
   allow(names::ATTR_VALUE_MASK_TYPE_DISABLED, "");
   EXPECT_EQ(discovered().size(), 2);
+}
+
+using Core::SysMod::DeviceField;
+using Fields = std::vector<std::pair<DeviceField, std::string_view>>;
+
+/// As another driver could describe the simulated controller.
+std::string handle_with(const Fields& fields) {
+  auto table = Core::SysMod::toPropertyTable(roads_to_controllers().front().to(controller_address));
+  table[DeviceField::status] = "OK";
+  for (const auto& [field, text] : fields) table[field] = text;
+  return toDeviceInfo(table);
+}
+
+TEST(DiscoverArrayController, ReadsWhatAHandleTells) {
+  constexpr auto place = DeviceField::slot, status = DeviceField::status, pci = DeviceField::pci_location,
+                 capability = DeviceField::driver_capability;
+  using namespace names;
+  const struct {
+    Fields fields;
+    std::vector<std::pair<std::string_view, std::string_view>> expected;  ///< an empty text: no such attribute
+    std::uint16_t own_slot = 5;
+    bool is_old = false;  ///< it tells its slot in one byte
+  } cases[] = {
+      {{{place, "UNKNOWN"}}, {{ATTR_NAME_SLOT, "65535"}}, 65535},
+      {{{place, "S:3"}}, {{ATTR_NAME_SLOT, "5"}}},
+      {{{place, "S:3"}}, {{ATTR_NAME_SLOT, "3"}}, 65535},
+      {{{place, "S:3"}}, {{ATTR_NAME_SLOT, "255"}}, 255},
+      {{{place, "S:3"}}, {{ATTR_NAME_SLOT, "3"}}, 255, true},
+      {{{place, "T:4:3"}}, {{ATTR_NAME_BLADE_SLOT, "4"}, {ATTR_NAME_SLOT, "3"}}},
+      {{{place, "T:NA:UNKNOWN"}}, {{ATTR_NAME_BLADE_SLOT, ""}, {ATTR_NAME_SLOT, "5"}}},
+      {{{place, "M:1:2:3:UNKNOWN:6:7"}},
+       {{ATTR_NAME_ROOT_PORT, "1"},
+        {ATTR_NAME_SLOT, "2"},
+        {ATTR_NAME_CABINET, "3"},
+        {ATTR_NAME_BLADE, "UNKNOWN"},
+        {ATTR_NAME_MEZZ_INFO, "6:7"}}},
+      {{{place, "C:1:2:UNKNOWN:4:5:6"}},
+       {{ATTR_NAME_CABINET, "1"},
+        {ATTR_NAME_CELL, "2"},
+        {ATTR_NAME_IO_CABINET, "-1"},
+        {ATTR_NAME_IO_BAY, "4"},
+        {ATTR_NAME_IO_CHASSIS, "5"},
+        {ATTR_NAME_SLOT, "6"}}},
+
+      {{{status, "OFFLINE"}, {place, "S:3"}},
+       {{ATTR_NAME_STATUS, ATTR_VALUE_STATUS_OFFLINE}, {ATTR_NAME_SLOT, "UNKNOWN"}}},
+      {{{status, "BAD_DRIVER"}, {place, "T:4:3"}},
+       {{ATTR_NAME_STATUS, ATTR_VALUE_STATUS_SYS_PQI_DRIVER_CONFLICT}, {ATTR_NAME_SLOT, "3"}}},
+      {{{status, "FAILED:1A"}},
+       {{ATTR_NAME_STATUS, ATTR_VALUE_STATUS_LOCKED_UP}, {ATTR_NAME_FAILED_ARRAY_CONTROLLER_LOCKUP_CODE, "26"}}},
+      {{{status, "FAILED"}},
+       {{ATTR_NAME_STATUS, ATTR_VALUE_STATUS_LOCKED_UP}, {ATTR_NAME_FAILED_ARRAY_CONTROLLER_LOCKUP_CODE, ""}}},
+      {{{status, "FAILURE"}}, {{ATTR_NAME_STATUS, ATTR_VALUE_STATUS_UNKNOWN}}},
+
+      {{{capability, "YES"}},
+       {{ATTR_NAME_DRIVER_SUPPORTS_PRENDAL, ATTR_VALUE_DRIVER_SUPPORTS_PRENDAL_TRUE},
+        {ATTR_NAME_DRIVER_ENABLES_PRENDAL, ATTR_VALUE_DRIVER_ENABLES_PRENDAL_FALSE}}},
+      {{{capability, "YES:ENABLED"}}, {{ATTR_NAME_DRIVER_ENABLES_PRENDAL, ATTR_VALUE_DRIVER_ENABLES_PRENDAL_TRUE}}},
+      {{{pci, "0001FF0A01"}}, {{ATTR_NAME_PCI_DOMAIN, "1"}, {ATTR_NAME_PCI_BUS, ""}, {ATTR_NAME_PCI_DEVICE, "10"}}},
+      {{{pci, "0001FF0A0"}}, {{ATTR_NAME_PCI_DOMAIN, ""}, {ATTR_NAME_PCI_DEVICE, ""}}},
+  };
+  for (const auto& [fields, expected, own_slot, is_old] : cases) {
+    const Machine machine{"controller"};
+    auto& identity = machine->device<simulator::KestroArray>("controller").tells<payload::IDENTIFY_CONTROLLER>(0x11);
+    identity.wExtendedPCISlot = own_slot;
+    identity.bPCISlot = static_cast<std::uint8_t>(own_slot);
+    if (is_old) identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, wExtendedPCISlot);
+    const auto root = std::make_shared<Schema::ModRoot>();
+    DiscoverArrayController::discover(*root, {handle_with(fields)});
+    const Device& controller = *root->children().at(0);
+    for (const auto& [attribute, value] : expected)
+      EXPECT_EQ(controller.getValueFor(attribute), value) << fields.front().second << ": " << attribute;
+    EXPECT_EQ(machine->traffic.log().empty(), controller.type() == ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER);
+  }
+}
+
+TEST(DiscoverArrayController, TellsAdaptersApartByTheirPlaces) {
+  const auto at = [](std::string_view place) {
+    return handle_with({{DeviceField::slot, place},
+                        {DeviceField::status, "OFFLINE"},
+                        {DeviceField::pci_location, "0000030000"},
+                        {DeviceField::unique_key, "key"}});
+  };
+  const auto root = std::make_shared<Schema::ModRoot>();
+  DiscoverArrayController::discover(*root, {at("S:2"), at("S:10"), at("UNKNOWN"), at("S:1")});
+  DiscoverArrayController::discover(*root, {at(" S:1 ")});
+  std::vector<std::string> ids;
+  for (const auto& controller : root->children()) ids.push_back(controller->toString());
+  EXPECT_EQ(ids, (std::vector<std::string>{"FAC:3919363291", "FAC:506717900", "FAC:1130397478", "FAC:3281527384"}))
+      << "the unknown one counts as S:0, and S:10 comes before S:2";
 }
 
 TEST(DiscoverArrayController, FindsUnknownOnesOnlyWhenToldTo) {

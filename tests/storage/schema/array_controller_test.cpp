@@ -5,6 +5,7 @@
 #include "storage/schema/failed_array_controller.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "storage/schema/physical_drive.hpp"
+#include "storage/schema/storage_system.hpp"
 
 namespace {
 
@@ -45,6 +46,21 @@ TEST(ArrayController, DecidesWhatIsDoneToItsDrives) {
     controller->Publish(names::ATTR_NAME_OFA_STATUS, status);
     EXPECT_EQ(reason(Schema::notDuringActivation, *drive), expected) << status;
   }
+}
+
+TEST(ArrayController, IsFoundFromWhatHangsBelowItOnlyInTheTree) {
+  const auto root = std::make_shared<Schema::ModRoot>();
+  const auto unusable = std::make_shared<Schema::FailedArrayController>("1");
+  const auto drive = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::data);
+  root->receive(unusable);
+  unusable->receive(drive);
+  for (const auto find : {Schema::arrayControllerFinder, Schema::storageSystemFinder}) {
+    EXPECT_EQ(find(*drive), unusable);
+    EXPECT_EQ(find(*unusable), unusable);
+    EXPECT_EQ(find(*root), nullptr);
+  }
+  root->Reset();
+  for (const auto find : {Schema::arrayControllerFinder, Schema::storageSystemFinder}) EXPECT_EQ(find(*drive), nullptr);
 }
 
 }  // namespace

@@ -22,7 +22,11 @@ namespace {
 using Core::SysMod::DeviceField;
 using Core::SysMod::PropertyTable;
 
-std::string decimal(std::string_view hexadecimal) { return std::to_string(Conversion::xtoi(hexadecimal).value_or(0)); }
+/// Empty, so that it isn't published, when the text isn't a number.
+std::string decimal(std::string_view hexadecimal) {
+  const auto number = Conversion::xtoi(hexadecimal);
+  return number ? std::to_string(*number) : "";
+}
 
 /// The same for an adapter as long as it keeps its place.
 std::string unique_id(const PropertyTable& adapter) {
@@ -43,12 +47,49 @@ void publish_pci_location(Core::AttributeSource& controller, std::string_view lo
                             {names::ATTR_NAME_PCI_DEVICE, 6, 2},
                             {names::ATTR_NAME_PCI_FUNCTION, 8, 2}};
   if (location.size() != 10) return;
-  for (const auto& [attribute, offset, length] : parts)
-    controller.Publish(attribute, decimal(location.substr(offset, length)));
+  for (const auto& [attribute, offset, length] : parts) {
+    const std::string_view part = location.substr(offset, length);
+    if (part.find_first_not_of('F') != part.npos) controller.Publish(attribute, decimal(part));
+  }
+}
+
+/// How an adapter's driver tells its place: by a letter for the kind of machine, and then these, each behind a colon.
+/// The last one takes the rest of the text.
+struct Place {
+  std::string_view kind;
+  std::initializer_list<std::string_view> attributes;
+};
+constexpr Place places[] = {
+    {"S", {names::ATTR_NAME_SLOT}},
+    {"T", {names::ATTR_NAME_BLADE_SLOT, names::ATTR_NAME_SLOT}},
+    {"M",
+     {names::ATTR_NAME_ROOT_PORT, names::ATTR_NAME_SLOT, names::ATTR_NAME_CABINET, names::ATTR_NAME_BLADE,
+      names::ATTR_NAME_MEZZ_INFO}},
+    {"C",
+     {names::ATTR_NAME_CABINET, names::ATTR_NAME_CELL, names::ATTR_NAME_IO_CABINET, names::ATTR_NAME_IO_BAY,
+      names::ATTR_NAME_IO_CHASSIS, names::ATTR_NAME_SLOT}},
+};
+
+/// The slot that the driver tells counts before the controller's own, but in a machine of kind S only if that one
+/// `gives_way`.
+void publish_place(Core::AttributeSource& controller, std::string_view place, std::string_view own_slot,
+                   bool gives_way) {
+  controller.Publish(names::ATTR_NAME_SLOT, own_slot);
+  const std::string_view kind = place.substr(0, place.find(':'));
+  const auto known = std::ranges::find(places, kind, &Place::kind);
+  if (known == std::end(places) || (kind == "S" && !gives_way)) return;
+  for (const std::string_view& attribute : known->attributes) {
+    place.remove_prefix(place.find(':') + 1);  // without a colon the same text counts again
+    const bool is_last = &attribute + 1 == known->attributes.end();
+    std::string_view part = place.substr(0, is_last ? place.npos : place.find(':'));
+    if (attribute == names::ATTR_NAME_BLADE_SLOT && part == "NA") continue;
+    if (part == "UNKNOWN") part = kind == "C" ? "-1" : attribute == names::ATTR_NAME_SLOT ? own_slot : part;
+    controller.Publish(attribute, part);
+  }
 }
 
 /// Null when the controller doesn't answer.
-std::shared_ptr<Core::Device> working(const std::string& handle, const std::string& id) {
+std::shared_ptr<Core::Device> working(const std::string& handle, std::string_view place, const std::string& id) {
   constexpr std::uint16_t least_logical = 32, least_physical = 128;
   ConcreteBMICDevice adapter(handle, least_logical, least_physical);
   SenseControllerCommand<IdentifyControllerTrait> identify;
@@ -60,19 +101,36 @@ std::shared_ptr<Core::Device> working(const std::string& handle, const std::stri
   auto controller = std::make_shared<Schema::ArrayController>(handle, logical ? logical : least_logical,
                                                               physical ? physical : least_physical, id);
   SenseControllerCommand<SenseFeaturePagesTrait> features;
-  const bool has_features = ControllerReplies(*controller, reply).senseFeatureSupported;
+  const bool has_features = ControllerReplies(*controller, identify.result()).senseFeatureSupported;
   if (has_features) features(adapter);
   controller->InitializeSupport(reply, features.result(), has_features);
 
   const bool wide = reply.dwFixedStructureLength > offsetof(Identify, wExtendedPCISlot);
-  controller->Publish(names::ATTR_NAME_SLOT, wide ? reply.wExtendedPCISlot.value() : reply.bPCISlot);
+  const unsigned slot = wide ? reply.wExtendedPCISlot.value() : reply.bPCISlot;
+  publish_place(*controller, place, std::to_string(slot), slot == (wide ? 0xFFFF : 0xFF));
   return controller;
 }
 
-std::shared_ptr<Core::Device> failed(const std::string& id) {
+std::shared_ptr<Core::Device> failed(std::string_view status, std::string_view place, const std::string& id) {
+  constexpr std::string_view locked_up = "FAILED";  // at times with a colon and a code behind it
+  struct Meaning {
+    std::string_view text, value;
+  };
+  constexpr Meaning meanings[] = {{"OK", names::ATTR_VALUE_STATUS_COMMUNICATION_FAILED},  // but it doesn't answer
+                                  {"OFFLINE", names::ATTR_VALUE_STATUS_OFFLINE},
+                                  {"POWEROFF", names::ATTR_VALUE_STATUS_POWEROFF},
+                                  {"BAD_DRIVER", names::ATTR_VALUE_STATUS_SYS_PQI_DRIVER_CONFLICT},
+                                  {"MISSING_NODE", names::ATTR_VALUE_STATUS_MISSING_NODE},
+                                  {locked_up, names::ATTR_VALUE_STATUS_LOCKED_UP}};
   auto controller = std::make_shared<Schema::FailedArrayController>(id);
-  controller->Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_COMMUNICATION_FAILED);
-  controller->Publish(names::ATTR_NAME_SLOT, "UNKNOWN");
+  const bool is_locked_up = status.starts_with(locked_up);
+  const auto meaning = std::ranges::find(meanings, is_locked_up ? locked_up : status, &Meaning::text);
+  controller->Publish(names::ATTR_NAME_STATUS,
+                      meaning != std::end(meanings) ? meaning->value : names::ATTR_VALUE_STATUS_UNKNOWN);
+  if (is_locked_up && status.size() > locked_up.size())
+    controller->Publish(names::ATTR_NAME_FAILED_ARRAY_CONTROLLER_LOCKUP_CODE,
+                        decimal(status.substr(locked_up.size() + 1)));
+  publish_place(*controller, place, "UNKNOWN", false);
   return controller;
 }
 
@@ -92,14 +150,16 @@ std::string_view name_of(const PropertyTable& adapter) {
 std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
   const PropertyTable adapter = Core::SysMod::toPropertyTable(handle);
   const std::string id = unique_id(adapter);
-  std::shared_ptr<Core::Device> controller = working(handle, id);
-  if (!controller) controller = failed(id);
+  const std::string& status = adapter[DeviceField::status];
+  const std::string& place = adapter[DeviceField::slot];
+  std::shared_ptr<Core::Device> controller = status == "OK" ? working(handle, place, id) : nullptr;
+  if (!controller) controller = failed(status, place, id);
 
   controller->Publish(names::ATTR_NAME_DRIVER_VERSION, adapter[DeviceField::driver_version]);
   controller->Publish(names::ATTR_NAME_DRIVER_NAME, adapter[DeviceField::driver_description]);
-  // No driver of this system offers it.
-  controller->PublishFlag(names::ATTR_NAME_DRIVER_SUPPORTS_PRENDAL, false);
-  controller->PublishFlag(names::ATTR_NAME_DRIVER_ENABLES_PRENDAL, false);
+  const std::string& capability = adapter[DeviceField::driver_capability];
+  controller->PublishFlag(names::ATTR_NAME_DRIVER_SUPPORTS_PRENDAL, capability.starts_with("YES"));
+  controller->PublishFlag(names::ATTR_NAME_DRIVER_ENABLES_PRENDAL, capability == "YES:ENABLED");
   controller->Publish(names::ATTR_NAME_BUS_TYPE, names::ATTR_VALUE_BUS_TYPE_PCI);
   publish_pci_location(*controller, adapter[DeviceField::pci_location]);
   controller->Publish(names::ATTR_NAME_SUBSYSTEM_ID, decimal(adapter[DeviceField::board_id]));
@@ -119,10 +179,17 @@ std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
 }  // namespace
 
 Core::OperationReturn DiscoverArrayController::visit(Schema::ModRoot& root) {
-  const auto is_wanted = [](const PropertyTable& adapter) { return !name_of(adapter).empty(); };
-  for (const std::string& handle : Interface::SysMod::Discovery::arrayControllers(is_wanted))
-    root.receive(controller_behind(handle));
+  discover(root, Interface::SysMod::Discovery::arrayControllers(
+                     [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
   return Core::OperationReturn();
+}
+
+void DiscoverArrayController::discover(Schema::ModRoot& root, std::vector<std::string> handles) {
+  std::ranges::stable_sort(handles, {}, [](const std::string& handle) {
+    const std::string_view place = Core::SysMod::device_field(handle, DeviceField::slot);
+    return place == "UNKNOWN" ? "S:0" : place;
+  });
+  for (const std::string& handle : handles) root.receive(controller_behind(handle));
 }
 
 }  // namespace Operations

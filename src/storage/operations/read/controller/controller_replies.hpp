@@ -5,12 +5,15 @@
 //     replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_SUPPORTS_NVME, page.bNVMeFlags & 1);
 //     ...
 //
-// New controllers tell what they can do in feature pages, older ones by flags in the identify reply. What both tell is
-// a row of FeatureFlag.
+// New controllers tell what they can do in feature pages, older ones by flags in the identify reply. `supports` asks
+// where the answer stands; several flags of one page are rows of FeatureFlag.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <initializer_list>
 #include <string_view>
+#include <utility>
 
 #include "storage/core/publisher.hpp"
 #include "storage/schema/array_controller.hpp"
@@ -20,13 +23,15 @@ namespace Operations {
 using Identify = payload::IDENTIFY_CONTROLLER;
 
 struct ControllerReplies {
-  ControllerReplies(Schema::ArrayController& device, const Identify& identity)
-      : controller(device), identify(identity) {}
+  ControllerReplies(Schema::ArrayController& device, Reply<Identify> reply)
+      : controller(device), identifyReply(std::move(reply)) {}
+  ControllerReplies(const ControllerReplies&) = delete;
 
   Schema::ArrayController& controller;
-  const Identify identify;
+  const Reply<Identify> identifyReply;
+  const Identify& identify = *identifyReply;
   /// The same with zeros in the flag words that the controller's firmware is too old to fill in.
-  const Identify known = known_part_of(identify);
+  const Identify known = known_part();
 
   bool senseFeatureSupported = known.dwEvenMoreControllerFlags >> 31;
   Schema::SenseFeature senseFeature{};  ///< all zero when it isn't supported
@@ -36,8 +41,33 @@ struct ControllerReplies {
     return Schema::getSenseFeaturePage<Page>(senseFeature);
   }
 
+  /// `supports(bit<&Page::bFlags, 3>, bit<&Identify::dwYetMoreControllerFlags, 26>)`
+  template <MadeOfBytes Page>
+  bool supports(bool (*inPage)(const Page&), bool (*inIdentify)(const Identify&)) const {
+    return senseFeatureSupported ? inPage(page<Page>()) : inIdentify(known);
+  }
+
+  /// Whether the controller's firmware fills in the identify reply up to this member.
+  bool reaches(std::size_t offset) const { return identify.dwFixedStructureLength > offset; }
+  /// The same for a flag word or mode that came later.
+  bool knows(std::size_t offset) const {
+    return Core::bit<&Identify::dwYetMoreControllerFlags, 20>(identify) && reaches(offset);
+  }
+  bool isOfFamily(std::initializer_list<std::string_view> families) const {
+    return std::ranges::count(families, controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY)) != 0;
+  }
+  unsigned logicalDriveCount() const {
+    return identify.bConfiguredLogicalDrives == 0xFF ? identify.wExtendedLogicalUnitCount.value()
+                                                     : identify.bConfiguredLogicalDrives;
+  }
+
  private:
-  static Identify known_part_of(const Identify& identify);
+  Identify known_part() const {
+    Identify part = identify;
+    if (!knows(offsetof(Identify, dwEvenMoreControllerFlags))) part.dwEvenMoreControllerFlags = 0;
+    if (!knows(offsetof(Identify, dwExtraControllerFlags))) part.dwExtraControllerFlags = 0;
+    return part;
+  }
 };
 
 /// For a flag that a controller with feature pages, or one without, never has. Others are Core::bit<Member, Bit>.

@@ -26,26 +26,19 @@ constexpr FeatureFlag<Page> capabilities[] = {
     {names::ATTR_NAME_ENCRYPTION_FEATURE_BREAKOUT_SUPPORTED, bit<&Page::bFlags1, 6>},
 };
 
-/// "PASSED", or "FAILED" when the bit is set.
 template <unsigned Bit>
 void as_test(Core::AttributeSource& target, std::string_view attribute, const Identify& identify) {
-  std::string text = "ATTR_VALUE_" + std::string(attribute.substr(std::string_view("ATTR_NAME_").size()));
-  target.Publish(attribute, text + (bit<&Identify::dwEncryptionStatus, Bit>(identify) ? "_FAILED" : "_PASSED"));
+  target.PublishChoice(attribute, bit<&Identify::dwEncryptionStatus, Bit>(identify) ? "FAILED" : "PASSED");
 }
 
-constexpr Core::Code modes[] = {{0, names::ATTR_VALUE_ENCRYPTION_MODE_BYPASS},
-                                {1, names::ATTR_VALUE_ENCRYPTION_MODE_ALTERNATING_BYPASS},
-                                {2, names::ATTR_VALUE_ENCRYPTION_MODE_NO_BYPASS}};
-constexpr Core::Code reset_reasons[] = {{0, names::ATTR_VALUE_ENCRYPTION_REASON_RTF_NOT_ME},
-                                        {1, names::ATTR_VALUE_ENCRYPTION_REASON_RTF_CORRUPT_CSP_NVRAM},
-                                        {2, names::ATTR_VALUE_ENCRYPTION_REASON_RTF_SRAM_POWER_LOST},
-                                        {3, names::ATTR_VALUE_ENCRYPTION_REASON_RTF_CACHE_MODULE_CHANGED},
-                                        {4, names::ATTR_VALUE_ENCRYPTION_REASON_RTF_ZMR_MODE}};
+constexpr Core::Code modes[] = {{0, "BYPASS"}, {1, "ALTERNATING_BYPASS"}, {2, "NO_BYPASS"}};
+constexpr Core::Code reset_reasons[] = {
+    {0, "NOT_ME"}, {1, "CORRUPT_CSP_NVRAM"}, {2, "SRAM_POWER_LOST"}, {3, "CACHE_MODULE_CHANGED"}, {4, "ZMR_MODE"}};
 
 constexpr Core::Rule<Identify> state[] = {
     {names::ATTR_NAME_HBA_ENCRYPTION_SUPPORTED, [](const Identify&) { return false; }},
     {names::ATTR_NAME_ENCRYPTION_MODE,
-     [](const Identify& i) { return Core::meaning_of(i.dwExtraControllerFlags & 3, modes); }},
+     [](const Identify& i) { return Core::Choice{Core::meaning_of(i.dwExtraControllerFlags & 3, modes)}; }},
     {names::ATTR_NAME_ENCRYPTION_ENABLED, as_flag<&Identify::dwEncryptionStatus, 0>},
     {names::ATTR_NAME_ENCRYPTION_STANDALONE_MODE_ENABLED, as_flag<&Identify::dwEncryptionStatus, 2>},
     {names::ATTR_NAME_ENCRYPTION_SELFTEST_STATUS, as_test<3>},
@@ -62,8 +55,7 @@ constexpr Core::Rule<Identify> state[] = {
     {names::ATTR_NAME_ENCRYPTION_MIXED_VOLUMES_ENABLED, as_flag<&Identify::dwEncryptionStatus, 19>},
     {names::ATTR_NAME_ENCRYPTION_REASON_RTF,
      [](const Identify& i) {
-       return Core::meaning_of(i.dwEncryptionStatus >> 20 & 0xF, reset_reasons,
-                               names::ATTR_VALUE_ENCRYPTION_REASON_RTF_UNKNOWN);
+       return Core::Choice{Core::meaning_of(i.dwEncryptionStatus >> 20 & 0xF, reset_reasons, "UNKNOWN")};
      }},
     {names::ATTR_NAME_ENCRYPTION_VOLUME_CREATION_ENABLED, as_flag<&Identify::dwEncryptionStatus, 24, false>},
     {names::ATTR_NAME_ENCRYPTION_CONTROLLER_PASSWORD_ENABLED, as_flag<&Identify::dwEncryptionStatus, 25>},
@@ -81,6 +73,7 @@ void publishEncryptionInfo(const ControllerReplies& replies) {
   publish(replies, capabilities);
   replies.controller.Clear(names::ATTR_NAME_ENCRYPTION_MODE);
   Core::publish(replies.controller, replies.identify, state);
+  publishEncryptionQueries(replies);
 }
 
 }  // namespace Operations

@@ -8,20 +8,37 @@ using Core::bit;
 
 namespace {
 
+void publishCacheInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_1_CACHE_SUB_PAGE_1;
+  using OverridePage = payload::SENSE_FEATURE_PAGE_1_CACHE_SUB_PAGE_3;
+  Schema::ArrayController& controller = replies.controller;
+  const bool split = replies.supports(bit<&Page::bFlags, 1>, bit<&Identify::dwEvenMoreControllerFlags, 13>);
+  const bool error = replies.supports(bit<&Page::bFlags, 0>, bit<&Identify::dwEvenMoreControllerFlags, 26>);
+  if (split && error) controller.PublishFlag(names::ATTR_NAME_SPLITCACHE_READ_ALLOCATION_ERROR, true);
+  if (controller.support.isKestroArrayMode) controller.PublishFlag(names::ATTR_NAME_HAS_SPLITCACHE, split);
+  controller.PublishFlag(names::ATTR_NAME_BACKUP_POWER_AND_GREEN_BACKUP_STATUS_SUPPORTED,
+                         replies.supports(bit<&Page::bFlags, 4>, never));
+  controller.PublishFlag(names::ATTR_NAME_CACHE_READ_WRITE_OVERRIDE_SUPPORTED,
+                         replies.supports(bit<&OverridePage::bFlags, 0>, never));
+}
+
 void publishSoftwareRAIDInfo(const ControllerReplies& replies) {
   using Page = payload::SENSE_FEATURE_PAGE_A_SOFTWARE_RAID_SUB_PAGE_1;
-  constexpr FeatureFlag<Page> flags[] = {
-      {names::ATTR_NAME_IS_SOFTWARE_RAID, bit<&Page::bFlags1, 0>, bit<&Identify::dwYetMoreControllerFlags, 26>},
-  };
-  publish(replies, flags);
+  replies.controller.PublishFlag(
+      names::ATTR_NAME_IS_SOFTWARE_RAID,
+      replies.supports(bit<&Page::bFlags1, 0>, bit<&Identify::dwYetMoreControllerFlags, 26>));
+}
+
+void publishControllerBackupInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_3_BACKUP_SUB_PAGE_1;
+  replies.controller.PublishFlag(names::ATTR_NAME_FIRMWARE_SUPPORTS_NOBATTERY_WRITE_CACHE,
+                                 replies.supports(bit<&Page::bFlags, 0>, bit<&Identify::dwYetMoreControllerFlags, 27>));
 }
 
 void publishOrthwickInfo(const ControllerReplies& replies) {
   using Page = payload::SENSE_FEATURE_PAGE_B_ORTHWICK_SUB_PAGE_1;
-  constexpr FeatureFlag<Page> flags[] = {
-      {names::ATTR_NAME_SMR_VIRTUALIZATION_SUPPORTED, bit<&Page::bFlags1, 0>, never},
-  };
-  publish(replies, flags);
+  replies.controller.PublishFlag(names::ATTR_NAME_SMR_VIRTUALIZATION_SUPPORTED,
+                                 replies.supports(bit<&Page::bFlags1, 0>, never));
 }
 
 void publishControllerParamsInfo(const ControllerReplies& replies) {
@@ -68,10 +85,9 @@ void publishCommandInfo(const ControllerReplies& replies) {
   const auto page = replies.page<Page>();
   bool supported = bit<&Page::dwDetailBitsSupported, 0>(page);
   if (!replies.senseFeatureSupported) {
-    const std::string& name = replies.controller.getValueFor(names::ATTR_NAME_CONTROLLER_NAME);
     const std::string& family = replies.controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY);
     const std::string& version = replies.controller.getValueFor(names::ATTR_NAME_FIRMWARE_VERSION);
-    supported = name.find("ATTR_VALUE_CONTROLLER_NAME_KELMAR") != name.npos ||
+    supported = replies.controller.isKelmarController() ||
                 (family.find(names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN) != family.npos &&
                  std::strtof(version.c_str(), nullptr) >= 4.5f);
   }
@@ -100,14 +116,19 @@ void publishManufacturingDataInfo(const ControllerReplies& replies) {
 
 /// In the order in which one can build on another.
 void publishControllerFeatureInfo(const ControllerReplies& replies) {
+  publishCacheInfo(replies);
   publishSoftwareRAIDInfo(replies);
+  publishControllerBackupInfo(replies);
+  publishPowerMode(replies);
   publishOrthwickInfo(replies);
   publishCommandInfo(replies);
+  publishOOBSupport(replies);
   publishIdentifyControllerSupportInfo(replies);
   publishControllerParamsInfo(replies);
   publishNVMEInfo(replies);
   publishBackplaneDiscoveryProtocolInfo(replies);
   publishManufacturingDataInfo(replies);
+  publishManagedSEDInfo(replies);
 }
 
 }  // namespace Operations

@@ -13,11 +13,6 @@ namespace {
 
 using Core::bit;
 
-unsigned logical_drive_count(const Identify& identify) {
-  return identify.bConfiguredLogicalDrives == 0xFF ? identify.wExtendedLogicalUnitCount.value()
-                                                   : identify.bConfiguredLogicalDrives;
-}
-
 void publishFirmwareVersion(const ControllerReplies& replies) {
   const Identify& identify = replies.identify;
   const bool tagged = bit<&Identify::dwExtraControllerFlags, 29>(identify);
@@ -101,6 +96,22 @@ bool hasKnownLogicalDrives(const ControllerReplies& replies, unsigned count) {
   return true;
 }
 
+/// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
+void publish_state(const ControllerReplies& replies, Core::OperationReturn& result) {
+  using DeviceCommandReturn::executeCommand;
+  Schema::ArrayController& controller = replies.controller;
+  SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
+  executeCommand(subsystem, controller, result);
+  SenseControllerCommand<SenseControllerCacheConfigStatusTrait> cache;
+  if (executeCommand(cache, controller, result)) {
+    publishAcceleratorInfo(replies, *cache.result(), *subsystem.result());
+    publishGreenBackupInfo(replies, *cache.result());
+  }
+  SenseControllerCommand<SenseControllerParametersTrait> parameters;
+  if (executeCommand(parameters, controller, result))
+    publishParameterInfo(replies, *parameters.result(), *subsystem.result());
+}
+
 }  // namespace
 
 ReadArrayControllerInfo::ReadArrayControllerInfo()
@@ -113,7 +124,7 @@ Core::OperationReturn ReadArrayControllerInfo::visit(Schema::ArrayController& co
   Core::OperationReturn result;
   SenseControllerCommand<IdentifyControllerTrait> identify;
   const bool identified = DeviceCommandReturn::executeCommand(identify, controller, result);
-  ControllerReplies replies(controller, *identify.result());
+  ControllerReplies replies(controller, identify.result());
   if (replies.senseFeatureSupported) {
     SenseControllerCommand<SenseFeaturePagesTrait> features;
     if (features(controller)) replies.senseFeature = features.result();
@@ -125,15 +136,22 @@ Core::OperationReturn ReadArrayControllerInfo::visit(Schema::ArrayController& co
   controller.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
   controller.Clear(names::ATTR_NAME_CONTROLLER_STATE);
   classify(replies);
+  publishControllerAndHBAModeInfo(replies);
   if (controller.support.isKestroArrayMode) publishDisabledConfigInfo(replies);
-  const unsigned count = logical_drive_count(*identify.result());
-  checkForAbnormalLogicalDriveStatus(replies, count);
-  if (hasKnownLogicalDrives(replies, count)) {
-    publishIdentifyInfo(replies);
-    publishControllerFeatureInfo(replies);
+  if (controller.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN)) {
+    controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_UNSUPPORTED_CONTROLLER_MODE);
   } else {
-    controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_NEED_UPDATED_STORAGEMOD_VERSION);
+    const unsigned count = replies.logicalDriveCount();
+    checkForAbnormalLogicalDriveStatus(replies, count);
+    if (hasKnownLogicalDrives(replies, count)) {
+      publishIdentifyInfo(replies);
+      publishControllerFeatureInfo(replies);
+      publish_state(replies, result);
+    } else {
+      controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_NEED_UPDATED_STORAGEMOD_VERSION);
+    }
   }
+  publishOOBInfo(controller);
   if (!result) controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);
   return result;
 }

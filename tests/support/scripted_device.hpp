@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "storage/command/command.hpp"
+#include "storage/core/device.hpp"
 
 using Bytes = std::vector<std::uint8_t>;
 
@@ -92,4 +93,16 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
   }
 
   std::array<std::uint32_t, 256> sizes_{};
+};
+
+/// The same within the tree of devices.
+class ScriptedTreeDevice : public Core::Device, public ScriptedDevice {
+ public:
+  ScriptedTreeDevice(std::string_view type, std::string id) : Device(type), id_(std::move(id)) {}
+
+ private:
+  std::string key() const override { return id_; }
+  std::string toStringImpl() const override { return id_; }
+
+  std::string id_;
 };

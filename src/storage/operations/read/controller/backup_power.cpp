@@ -1,0 +1,47 @@
+// What keeps the cache of a RAID controller alive when the power fails.
+#include "storage/operations/read/controller/publishers.hpp"
+
+namespace Operations {
+
+namespace {
+
+using Core::as_flag;
+using Core::as_number;
+using Cache = payload::CACHE_CONFIG_STATUS;
+
+constexpr Core::Code power_states[] = {{0, "UNINITIALIZED"},  {1, "DISCONNECTED"}, {2, "CHARGING"},
+                                       {3, "CHARGED"},        {4, "NOT_CHARGED"},  {5, "HOT_REMOVED"},
+                                       {6, "CHARGE_TIMEOUT"}, {7, "FAILURE"}};
+
+/// A bit each. The lowest that is set counts.
+constexpr std::string_view errors[] = {"NOT_RESPONDING",           "REGION_ERROR",           "ENABLE_PROTECTION_ERROR",
+                                       "NAND_FLASH_CLEANUP_ERROR", "SET_PRESERVATION_ERROR", "CHARGE_START_ERROR",
+                                       "CHECK_PRESERVATION_ERROR", "NAND_ERASE_ERROR"};
+
+Core::Choice hardware_error(const Cache& cache) {
+  if (cache.wBackupHardwareError == 0) return {"NO_ERROR"};
+  const auto lowest = static_cast<std::size_t>(std::countr_zero(cache.wBackupHardwareError.value()));
+  return {lowest < std::size(errors) ? errors[lowest] : "UNKNOWN_ERROR"};
+}
+
+constexpr Core::Rule<Cache> rules[] = {
+    {names::ATTR_NAME_BACKUP_POWER_STATUS, Core::as_choice<&Cache::bBackupPowerStatus, power_states>},
+    {names::ATTR_NAME_TOTAL_NUMBER_OF_BACKUPS, as_number<&Cache::wTotalNumberOfBackups>},
+    {names::ATTR_NAME_LAST_BACKUP_TIME, as_number<&Cache::dwLastBackupTime>},
+    {names::ATTR_NAME_LAST_RESTORE_TIME, as_number<&Cache::dwLastRestoreTime>},
+    {names::ATTR_NAME_GREEN_BACKUP_VERSION_MAJOR, as_number<&Cache::bGreenBackupProcessorVersionMajor>},
+    {names::ATTR_NAME_GREEN_BACKUP_VERSION_MINOR, as_number<&Cache::bGreenBackupProcessorVersionMinor>},
+    {names::ATTR_NAME_BACKUP_HARDWARE_ERROR, [](const Cache& c) { return hardware_error(c); }},
+    {names::ATTR_NAME_GREEN_BACKUP_PRESERVATION_ENABLE, as_flag<&Cache::bGreenBackupFlags, 0>},
+    {names::ATTR_NAME_GREEN_BACKUP_PRESERVATION_SET, as_flag<&Cache::bGreenBackupFlags, 1>},
+};
+
+}  // namespace
+
+void publishGreenBackupInfo(const ControllerReplies& replies, const Cache& cache) {
+  Core::clear(replies.controller, rules);
+  if (replies.controller.hasAttributeAndIsTrue(names::ATTR_NAME_BACKUP_POWER_AND_GREEN_BACKUP_STATUS_SUPPORTED))
+    Core::publish(replies.controller, cache, rules);
+}
+
+}  // namespace Operations

@@ -1,0 +1,96 @@
+#include <algorithm>
+
+#include "storage/command/controller_command.hpp"
+#include "storage/operations/read/controller/publishers.hpp"
+
+namespace Operations {
+
+namespace {
+
+using Core::as_flag;
+using Core::bit;
+using Parameters = payload::CONTROLLER_PARAMETERS;
+
+constexpr Core::Rule<Identify> support[] = {
+    {names::ATTR_NAME_HBA_MODE_SUPPORTED, as_flag<&Identify::dwYetMoreControllerFlags, 25>},
+    {names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED, as_flag<&Identify::dwExtraControllerFlags, 5>},
+    {names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED, as_flag<&Identify::dwExtraControllerFlags, 12>},
+};
+
+/// Of controllers and ports. A port with another number is of no mode that is known.
+enum Mode : std::uint8_t { raid = 0, hba = 1, mixed = 2, not_told = 0xFF };
+constexpr Core::Code modes[] = {{raid, "KESTROARRAY"}, {hba, "HBA"}};
+constexpr std::string_view unknown_mode = "UNKNOWN";
+
+constexpr auto hba_is_next = bit<&Parameters::bNVRAMFlags, 3>, mixed_is_next = bit<&Parameters::bNVRAMFlags, 2>;
+constexpr Core::Rule<Parameters> next_mode[] = {
+    {names::ATTR_NAME_HBA_MODE_ENABLED, as_flag<&Parameters::bNVRAMFlags, 3>},
+    {names::ATTR_NAME_HBA_MIXED_MODE_ENABLED, as_flag<&Parameters::bNVRAMFlags, 2>},
+    {names::ATTR_NAME_PENDING_CONTROLLER_MODE,
+     [](const Parameters& p) {
+       return Core::Choice{mixed_is_next(p) ? unknown_mode : Core::meaning_of(hba_is_next(p) ? hba : raid, modes)};
+     }},
+};
+
+/// Writes from this size on go past the cache.
+void publish_bypass_threshold(const ControllerReplies& replies, const Parameters& parameters) {
+  using Page = payload::SENSE_FEATURE_PAGE_1_CACHE_SUB_PAGE_1;
+  constexpr std::uint32_t usual_size = 65;
+  const bool supported = replies.supports(bit<&Page::bFlags, 3>, never);
+  const std::uint32_t size = parameters.dwBigBlockCacheLineBypassLimit;
+  replies.controller.PublishFlag(names::ATTR_NAME_LARGE_WRITE_CACHE_BYPASS_THRESHOLD_SUPPORTED, supported);
+  if (supported)
+    replies.controller.Publish(names::ATTR_NAME_LARGE_WRITE_CACHE_BYPASS_THRESHOLD_SIZE, size != 0 ? size : usual_size);
+}
+
+}  // namespace
+
+void publishControllerAndHBAModeInfo(const ControllerReplies& replies) {
+  Schema::ArrayController& controller = replies.controller;
+  Core::publish(controller, replies.known, support);
+  const auto supports = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
+  const bool by_port = supports(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED);
+  const bool by_setting = supports(names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED);
+  if (by_port) {
+    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE, "MIXED");
+  } else if (replies.knows(offsetof(Identify, bCurrentControllerMode))) {
+    const std::string_view mode = Core::meaning_of(replies.identify.bCurrentControllerMode, modes, unknown_mode);
+    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE, mode);
+    if (mode == unknown_mode) return;
+  }
+
+  if (!by_port && !by_setting && !supports(names::ATTR_NAME_HBA_MODE_SUPPORTED)) return;
+  SenseControllerCommand<SenseControllerParametersTrait> command;
+  if (!command(controller)) return;
+  const Parameters& parameters = *command.result();
+  publish_bypass_threshold(replies, parameters);
+  if (by_port) return;
+  controller.PublishFlag(names::ATTR_NAME_HBA_MODE_CHANGED,
+                         parameters.bNVRAMFlags != replies.identify.bPowerUpNVRAMFlags);
+  if (by_setting)
+    Core::publish(controller, parameters, next_mode);
+  else
+    controller.PublishFlag(names::ATTR_NAME_HBA_MODE_ENABLED, hba_is_next(parameters) || mixed_is_next(parameters));
+}
+
+void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem) {
+  if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED)) return;
+  std::vector<std::uint8_t> ports;
+  const auto add = [&](const auto& info, std::size_t count) {
+    for (std::size_t port = 0; port < std::min(count, std::size(info)); ++port)
+      if (info[port].bConnectionMode != not_told) ports.push_back(info[port].bConnectionMode);
+  };
+  add(subsystem.additionalInternalPortInfo, subsystem.bInternalPortCount);
+  add(subsystem.additionalExternalPortInfo, subsystem.bExternalPortCount);
+
+  // Up to the first port that differs. Ports of an unknown mode don't count.
+  const auto other = std::ranges::adjacent_find(ports, std::not_equal_to());
+  controller.PublishFlag(names::ATTR_NAME_ALL_PORTS_MATCH, other == ports.end());
+  if (other != ports.end()) ports.erase(other + 2, ports.end());
+  std::erase_if(ports, [](std::uint8_t mode) { return mode > mixed; });
+  const bool same = !ports.empty() && ports.front() == ports.back();
+  controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE,
+                           same ? Core::meaning_of(ports.front(), modes, "MIXED") : "MIXED");
+}
+
+}  // namespace Operations

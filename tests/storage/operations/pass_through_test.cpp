@@ -1,0 +1,128 @@
+#include "storage/operations/send/pass_through.hpp"
+
+#include <gtest/gtest.h>
+
+#include "storage/command/controller_command.hpp"
+#include "storage/command/scsi_commands.hpp"
+#include "storage/schema/array_controller.hpp"
+#include "storage/schema/mod_root.hpp"
+#include "tests/support/scripted_device.hpp"
+
+namespace {
+
+using namespace Operations;
+using Core::AttributeValue;
+using Texts = std::vector<std::string>;
+
+const auto controller_type = names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+           drive_type = names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE;
+
+TEST(PassThrough, RefusesWhatIsNoCommand) {
+  const auto device = std::make_shared<ScriptedTreeDevice>(controller_type, "C");
+  SCSIIdentify scsi;
+  NoTransferControllerCommand<PauseBackgroundActivityTrait> bmic;
+  ReadSCSICommand read_scsi;
+  WriteSCSICommand write_scsi;
+  ReadBMICCommand read_bmic;
+  WriteBMICCommand write_bmic;
+  const auto missing = names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, invalid = names::ATTR_VALUE_STATUS_ARGUMENT_INVALID;
+  const struct {
+    Core::DeviceOperation& operation;
+    std::string_view argument;
+    AttributeValue value;
+    std::string_view status, complaint;
+  } cases[] = {
+      {read_scsi, "", {}, invalid, names::ATTR_NAME_SCSI_COMMAND},
+      {write_scsi, "", {}, missing, names::ATTR_NAME_SCSI_COMMAND},
+      {read_bmic, "", {}, missing, names::ATTR_NAME_BMIC_COMMAND},
+      {write_bmic, "", {}, invalid, names::ATTR_NAME_BMIC_COMMAND},
+      {write_scsi, names::ATTR_NAME_SCSI_COMMAND, static_cast<BmicCommand*>(&bmic), invalid,
+       names::ATTR_NAME_SCSI_COMMAND},
+      {write_bmic, names::ATTR_NAME_BMIC_COMMAND, static_cast<ScsiCommand*>(&scsi), invalid,
+       names::ATTR_NAME_BMIC_COMMAND},
+      {read_scsi, names::ATTR_NAME_SCSI_REQUEST, static_cast<SCSIRequest*>(nullptr), invalid,
+       names::ATTR_NAME_SCSI_REQUEST},
+      {write_bmic, names::ATTR_NAME_BMIC_REQUEST, "a text", invalid, names::ATTR_NAME_BMIC_REQUEST},
+  };
+  for (const auto& [operation, argument, value, status, complaint] : cases) {
+    if (!argument.empty()) operation.SetArgument(argument, value);
+    const Core::OperationReturn result = device->perform(operation);
+    EXPECT_EQ(result.getValueFor(names::ATTR_NAME_STATUS), status) << operation.name() << " " << argument;
+    EXPECT_EQ(result.getValueFor(names::ATTR_NAME_ARGUMENT_NAME), complaint);
+  }
+  EXPECT_TRUE(device->sent.empty());
+}
+
+TEST(PassThrough, SendsPlainRequestsAsTheyAre) {
+  const auto device = std::make_shared<ScriptedTreeDevice>(drive_type, "D");
+  const Bytes block{0x12, 0, 0, 0, 8, 0};
+  Bytes data(8), sense(18);
+  SCSIRequest request;
+  request.transferType = EnTransferType::In;
+  request.cdb = block;
+  request.data = data;
+  request.sense = sense;
+
+  WriteSCSICommand write;
+  device->answers = {{.data = Bytes(8, 7)}, Answer::check(5, 0x20), {.sent = false}};
+  const auto run = [&](Core::DeviceOperation& operation) {
+    operation.SetArgument(names::ATTR_NAME_SCSI_REQUEST, &request);
+    return device->perform(operation);
+  };
+  EXPECT_TRUE(run(write));
+  EXPECT_EQ(data, Bytes(8, 7));
+  EXPECT_EQ(run(write).getValueFor(names::ATTR_NAME_SCSI_ASC), "32");
+  EXPECT_EQ(sense[12], 0x20);
+  EXPECT_EQ(request.scsiStatus, 0) << "the result has it";
+  EXPECT_FALSE(run(write)) << "nothing was sent";
+
+  ReadSCSICommand read;
+  Bytes later(128);
+  later[0] = 0x70;
+  later[2] = 6;
+  later[12] = 0x29;
+  device->sent.clear();
+  device->answers = {Answer::check(5, 0x20), {.data = later}};
+  const Core::OperationReturn result = run(read);
+  EXPECT_FALSE(result);
+  EXPECT_EQ(result.getValueFor(names::ATTR_NAME_SCSI_SENSE_KEY), "6") << "the device was asked once more";
+  EXPECT_EQ(result.getValueFor(names::ATTR_NAME_SCSI_ASC), "41");
+  EXPECT_EQ(device->sent.size(), 2);
+}
+
+TEST(PassThrough, IsNotOfferedWhereItCouldDoHarmOrNothing) {
+  const auto root = std::make_shared<Schema::ModRoot>();
+  const auto controller = std::make_shared<Schema::ArrayController>("", std::uint16_t{32}, std::uint16_t{128}, "1");
+  const auto drive = std::make_shared<ScriptedTreeDevice>(drive_type, "D");
+  root->receive(controller);
+  controller->receive(drive);
+  const auto reason = [](const Core::DeviceOperation& operation, Core::Device& device) {
+    const auto refusal = operation.description().filter.refusal(device);
+    return refusal ? refusal->getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON) : "";
+  };
+  const auto reasons = [&](Core::Device& device) {
+    return Texts{reason(ReadSCSICommand(), device), reason(WriteSCSICommand(), device),
+                 reason(ReadBMICCommand(), device), reason(WriteBMICCommand(), device)};
+  };
+  const std::string active(names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE),
+      no_scsi(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_SCSI_DEVICE),
+      no_bmic(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE),
+      failed(names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE);
+  EXPECT_EQ(reasons(*root), (Texts{no_scsi, no_scsi, no_bmic, no_bmic}));
+  EXPECT_EQ(reasons(*drive), (Texts{"", failed, "", ""}));
+  drive->Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+  EXPECT_EQ(reasons(*drive), Texts(4));
+
+  const std::pair<std::string_view, Texts> states[] = {
+      {names::ATTR_VALUE_OFA_STATUS_NOT_RUNNING, Texts(4)},
+      {names::ATTR_VALUE_OFA_STATUS_INITIATE_DELAYING, Texts(4)},
+      {names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING, {active, active, "", ""}},
+      {names::ATTR_VALUE_OFA_STATUS_FLUSHING, {active, active, active, active}}};
+  for (const auto& [state, expected] : states) {
+    controller->Publish(names::ATTR_NAME_OFA_STATUS, state);
+    EXPECT_EQ(reasons(*controller), expected) << state;
+  }
+  EXPECT_EQ(reasons(*drive), (Texts{"", "", active, active})) << "drives still take commands of their own";
+}
+
+}  // namespace
