@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Checks what keeps the parts of the engine apart: which folder includes which, that only src/host reaches past the
-# process, and that the library shows nothing but its entry. Use: layout.sh includes|calls|exports BUILD_FOLDER
+# process, and that the library shows nothing but its entry and keeps its globals.
+# Use: layout.sh includes|calls|exports BUILD_FOLDER
 set -eu
 cd "$(dirname "$0")/.."
 build=${2:-build}
@@ -47,6 +48,7 @@ exports() {
   for library in "$build/esxi_flash.so" "$build/simulated/esxi_flash.so"; do
     found=$(nm -D --defined-only "$library" | awk '{print $NF}' | xargs)
     [ "$found" = esxi_flash ] || complain "$library shows more than its entry, or not that: $found"
+    [ -z "$(nm -D "$library" | grep __cxa_atexit)" ] || complain "$library destroys globals that a thread may still use."
   done
 }
 

@@ -5,6 +5,10 @@
 #include "engine/installer/installer_exit.hpp"
 #include "engine/runtime/component_main.hpp"
 
+/// Takes the place of the runtime library's function in the two libraries (CMakeLists.txt), so that their globals are
+/// never destroyed: a flash that was given up may still use them while the process ends.
+extern "C" int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
+
 extern "C" __attribute__((visibility("default"))) int esxi_flash(int count, char** words) {
   try {
     return ComponentMain().run(count, words);

@@ -10,6 +10,7 @@
 
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/component_main.hpp"
+#include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
 
 extern "C" int esxi_flash(int count, char** words);
@@ -204,6 +205,46 @@ TEST_F(Runs, LeavesADriveToItsController) {
   EXPECT_EQ(sent(), Words{"BMIC_WriteDeferredUpdate a"});
   EXPECT_NE(image_sent().find(image), std::string::npos);
   EXPECT_NE(output.find("A reboot is required to complete update."), std::string::npos) << output;
+}
+
+/// A controller is flashed with its enclosure processors, and drives with those that share their arrays. Each group is
+/// in brackets, which stand for the pause of its controller's background activity.
+TEST_F(Runs, FlashControllersFirstAndThenEachArraysDrives) {
+  write_file("CP000001.xml",
+             Extensions::String::replaceAll(description, "</sw_keys>",
+                                            "<sw_keys_and><sw_key name='ABCD1234'><sw_key_expectedpath>ctrl"
+                                            "</sw_key_expectedpath></sw_key></sw_keys_and><sw_keys_and><sw_key "
+                                            "name='CAGE'><sw_key_expectedpath>sep</sw_key_expectedpath></sw_key>"
+                                            "</sw_keys_and></sw_keys>"));
+  write_file("746374726c00.bin", "for controllers");
+  write_file("7473657000.bin", "for processors");
+  for (const char* id : {"x", "y"})
+    hardware->add(id, hardware->CtrlAttrNameType,
+                  {{hardware->CtrlAttrControllerMode, hardware->CtrlAttrControllerModeValueKa},
+                   {hardware->CtrlAttrStatus, hardware->CtrlAttrStatusValueOk},
+                   {hardware->CtrlAttrFirmware, "0001"},
+                   {hardware->CtrlAttrSubSystemIdHex, "1234ABCD"}});
+  hardware->add("cage", hardware->SEPAttrNameType,
+                {{hardware->SEPAttrProduct, "CAGE"},
+                 {hardware->SEPAttrFirmware, "0001"},
+                 {hardware->SEPAttrStatus, hardware->SEPAttrStatusValueOk}},
+                "x");
+  hardware->add("array", hardware->ArrayAttrNameType, {{hardware->ArrayAttrStatus, hardware->ArrayAttrStatusValueOk}},
+                "x");
+  for (const char* id : {"a", "b", "c", "d"}) {
+    add_sas_drive(id, {{hardware->PhysicalDriveAttrModel, "QN      XY100"}}, "x");
+    hardware->answers[std::string("BMIC_SenseDeferredUpdateStatus ") + id] = Hardware::Bytes(156);
+  }
+  for (const char* id : {"b", "d"}) hardware->devices[id].associates = {"array"};
+
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  std::string groups;
+  for (const auto& [call, data] : hardware->sent) {
+    if (call.starts_with("BMIC_PauseBackgroundActivity")) groups += "[";
+    if (!data.empty()) groups += call.substr(call.find(' '));
+    if (call.starts_with("BMIC_ResumeBackgroundActivity")) groups += " ]";
+  }
+  EXPECT_EQ(groups, "[ x x cage ][ y y ][ a c ][ b d ]");
 }
 
 TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {

@@ -1,0 +1,77 @@
+// Whole runs of the sample package on a simulated host, through all of the engine.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "engine/runtime/component_main.hpp"
+#include "simulator/kestro_array.hpp"
+#include "tests/support/machine.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+extern "C" int esxi_flash(int count, char** words);
+
+namespace {
+
+using simulator::Fault;
+
+class SamplePackage : public testing::Test {
+ protected:
+  SamplePackage() { std::filesystem::copy(SOURCE_FOLDER "/sample", folder.path()); }
+
+  template <class Entry>
+  int run(Entry&& entry, std::vector<std::string> words) {
+    words.insert(words.begin(), {"CP000001.zvexe", "--source", folder.path(), "--log-dir", folder.path()});
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    testing::internal::CaptureStdout();
+    const int status = entry(static_cast<int>(arguments.size()), arguments.data());
+    output = testing::internal::GetCapturedStdout();
+    return status;
+  }
+  int run(std::vector<std::string> words) { return run(esxi_flash, std::move(words)); }
+
+  static const simulator::Firmware& firmware(const Machine& machine) {
+    return machine->device<simulator::KestroArray>("controller").firmware();
+  }
+
+  const TemporaryFolder folder;
+  std::string output;
+};
+
+TEST_F(SamplePackage, UpdatesAControllerThatItListedAndThenLeavesItAlone) {
+  const Machine machine{"controller firmware=5.00", "sas-drive"};
+  const std::string file = folder / "devices.xml";
+  EXPECT_EQ(run({"--discovery", file}), 3) << output;
+  EXPECT_EQ(firmware(machine).pending(), "");
+  EXPECT_EQ(run({"--usexml", file}), 1) << output;
+  EXPECT_EQ(firmware(machine).running(), "5.00");
+  machine->reboot();
+  EXPECT_EQ(firmware(machine).running(), "5.20");
+  EXPECT_EQ(run({"--silent"}), 2) << output;
+  EXPECT_EQ(firmware(machine).pending(), "");
+}
+
+TEST_F(SamplePackage, NeverSaysThatAFailedFlashSucceeded) {
+  const std::pair<const char*, std::uint8_t> steps[] = {{"segment", 0xD2}, {"flash", 0xF7}};
+  for (const auto& [step, opcode] : steps)
+    for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
+      SCOPED_TRACE(step + std::string(", fault ") + std::to_string(static_cast<int>(fault)));
+      const Machine machine{"controller firmware=5.00"};
+      machine->traffic.disturb(fault, simulator::bmic(opcode));
+      EXPECT_EQ(run({"--silent"}), 7) << output;
+      EXPECT_NE(output.find("1 flash attempt failed"), std::string::npos) << output;
+      EXPECT_EQ(firmware(machine).pending(), "");
+    }
+}
+
+TEST_F(SamplePackage, EndsThoughADriverNeverAnswers) {
+  const Machine machine{"controller firmware=5.00", "controller firmware=5.00"};
+  machine->traffic.disturb(Fault::unanswered, simulator::bmic(0xD2));
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.002}).run(count, words);
+  };
+  EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
+  EXPECT_NE(output.find("can not be confirmed successful"), std::string::npos) << output;
+}
+
+}  // namespace
