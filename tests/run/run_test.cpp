@@ -1,7 +1,7 @@
 // Whole runs of the sample package on a simulated host, through all of the engine.
 #include <gtest/gtest.h>
 
-#include <fstream>
+#include <set>
 
 #include "engine/runtime/component_main.hpp"
 #include "simulator/kestro_array.hpp"
@@ -62,6 +62,36 @@ TEST_F(SamplePackage, NeverSaysThatAFailedFlashSucceeded) {
       EXPECT_NE(output.find("1 flash attempt failed"), std::string::npos) << output;
       EXPECT_EQ(firmware(machine).pending(), "");
     }
+}
+
+TEST_F(SamplePackage, NeverSaysMoreThanTheControllerHoldsWhateverCommandGoesWrong) {
+  std::set<simulator::Bytes> commands;
+  {
+    const Machine machine{"controller firmware=5.00"};
+    EXPECT_EQ(run({"--silent"}), 1) << output;
+    for (const simulator::Passage& passage : machine->traffic.log()) commands.insert(passage.block);
+  }
+  EXPECT_GT(commands.size(), 10);
+  for (const simulator::Bytes& command : commands)
+    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
+      const Machine machine{"controller firmware=5.00"};
+      machine->traffic.disturb(fault, [&](const auto& passage) { return passage.block == command; }, 1000);
+      const int status = run({"--silent"});
+      SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)) +
+                   ", status " + std::to_string(status) + output);
+      EXPECT_TRUE(status > 1 || firmware(machine).pending() == "5.20");
+    }
+}
+
+TEST_F(SamplePackage, SaysThatThereIsNothingItCouldFlash) {
+  {
+    const Machine machine{};
+    EXPECT_EQ(run({"--silent"}), 3) << output;
+  }
+  const Machine machine{"controller firmware=5.00"};
+  machine->traffic.disturb(Fault::timed_out, simulator::any_command(), 100000);
+  EXPECT_EQ(run({"--silent"}), 3) << output;
+  EXPECT_EQ(output, "");
 }
 
 TEST_F(SamplePackage, EndsThoughADriverNeverAnswers) {
