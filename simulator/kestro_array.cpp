@@ -103,6 +103,9 @@ Answer KestroArray::identify_controller() {
   put(data.sVendorID, vendor);
   put(data.sProductID, model_);
   data.wMaximumPhysicalDevicesSupported = 256;
+  data.wOffsetToExtendedDrivePresentMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
+  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
+    data.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;

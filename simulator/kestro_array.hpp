@@ -33,6 +33,9 @@ class KestroArray : public Adapter {
     return reinterpret_cast<T&>(reply.front());
   }
 
+  /// How often its driver was asked to look for new disks.
+  unsigned disk_searches = 0;
+
   const PciIdentity& pci() const { return pci_; }
   const Firmware& firmware() const { return firmware_; }
 

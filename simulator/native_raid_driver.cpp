@@ -38,9 +38,13 @@ int NativeRaidDriver::call(std::uint64_t callback, const std::vector<host::Recor
       write(parameters[2], result);
       return 0;
     }
-    case NativeCallback::register_new_disks:
-      write(parameters[1], le32{record_at<le32>(parameters[0].bytes) < controllers_.size() ? 0 : no_such_device});
+    case NativeCallback::register_new_disks: {
+      const std::uint32_t number = record_at<le32>(parameters[0].bytes);
+      const bool known = number < controllers_.size();
+      if (known) ++controllers_[number]->disk_searches;
+      write(parameters[1], le32{known ? 0 : no_such_device});
       return 0;
+    }
   }
   return unknown_callback;
 }

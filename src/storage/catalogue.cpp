@@ -6,6 +6,7 @@
 #include "storage/flash/write_flash_array_controller_firmware.hpp"
 #include "storage/operations/discover/discover_array_controller.hpp"
 #include "storage/operations/read/controller/read_array_controller_info.hpp"
+#include "storage/operations/read/controller/read_ofa_status.hpp"
 #include "storage/operations/send/pass_through.hpp"
 #include "storage/operations/settings/write_allowed_controller_discovery.hpp"
 #include "storage/operations/settings/write_bus_rescan_type.hpp"
@@ -18,7 +19,7 @@ void Interface::StorageMod::InitializeModule() {
       names::ATTR_VALUE_TYPE_MOD_ROOT);
   Core::RegisterOperations<ReadArrayControllerInfo>(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
   Core::DeclareOperations<ReadBMICCommand, WriteBMICCommand, ReadSCSICommand, WriteSCSICommand,
-                          WriteFlashArrayControllerFirmware, WriteBackgroundActivity>(
+                          WriteFlashArrayControllerFirmware, WriteBackgroundActivity, ReadOFAStatus>(
       names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
   for (const std::string_view drive :
        {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE})

@@ -20,7 +20,7 @@ void PackageRun::add_drive(const std::string& id, Hardware::Attributes attribute
                      {hardware->PhysicalDriveAttrSerialNumber, "S" + id},
                      {hardware->PhysicalDriveAttrStatus, hardware->PhysicalDriveAttrStatusValueOk},
                      {hardware->PhysicalDriveAttrFastWrBufModes, "11"}});
-  const bool behind_adapter = controller == "adapter";
+  const bool behind_adapter = controller.starts_with("adapter");
   hardware->add(id, behind_adapter ? hardware->NonKestroDriveAttrNameType : hardware->PhysicalDriveAttrNameType,
                 std::move(attributes), controller);
 }

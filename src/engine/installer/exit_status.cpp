@@ -18,7 +18,10 @@ void end_run(const Outcome& devices, const Outcome& dunmar, const Outcome& pello
   if (worst.status >= interrupted) throw InstallerExitException(worst.message);
   if (worst.status >= waits_for_reboot) throw SuccessWithReboot();
   if (worst.status >= activated) throw SuccessWithoutReboot();
-  if (worst.status == not_required) throw FlashNotRequiredException();
+  // Nothing was flashed. The tree's devices have the word, if any were chosen; then drives that are up to date.
+  const bool up_to_date = devices.status != 0 ? devices.status == not_required
+                                              : dunmar.status == not_required || pellox.status == not_required;
+  if (up_to_date) throw FlashNotRequiredException();
   throw NoFlashAttemptMadeException();
 }
 

@@ -1,5 +1,5 @@
-// How a run ends, whatever became of its devices: the worst outcome decides. So a device that failed is never
-// outweighed by others that were flashed, wait for a reboot or needed nothing.
+// How a run ends, whatever became of its devices: the worst outcome of a flash decides. So a device that failed is
+// never outweighed by others that were flashed, wait for a reboot or needed nothing.
 #pragma once
 
 #include <string>

@@ -39,8 +39,10 @@ TEST(ExitStatus, IsThatOfTheWorstDevice) {
       {none, none, none, newer},
       {none, none, up_to_date, up_to_date},
       {up_to_date, none, none, up_to_date},
-      {none, newer, up_to_date, newer},
-      {up_to_date, newer, none, newer},
+      {none, newer, none, newer},
+      {none, newer, up_to_date, up_to_date},
+      {up_to_date, newer, newer, up_to_date},
+      {newer, up_to_date, up_to_date, newer},
   };
   for (const auto& [devices, dunmar, pellox, run] : cases) {
     try {

@@ -77,11 +77,13 @@ TEST_F(FlashCandidates, AreWellAndWorkWithNoneThatIsNot) {
 
 TEST_F(FlashCandidates, ObeyTheTaskFile) {
   const std::string controllers = " operator='eq' lhs='device:AttrType' rhs='attr:CtrlAttrNameType'/>",
+                    adapters = " operator='eq' lhs='device:AttrType' rhs='attr:HbaAttrAdapterTypeValueGeneric'/>",
                     drives = " operator='eq' lhs='device:PhysicalDriveAttrModel' rhs='QN XY100'/>";
   const std::pair<std::string, std::string> cases[] = {
       {"", "ctrl, in array, other, sep, single"},
       {"<expr" + controllers, "in array, other, sep, single"},
-      {"<expr operator='OR'><expr-recursive" + controllers + "<expr" + drives + "</expr>", ""},
+      {"<expr operator='OR'><expr-recursive" + controllers + "<expr-recursive" + drives + "</expr>", ""},
+      {"<expr operator='OR'><expr-recursive" + adapters + "<expr" + controllers + "</expr>", "in array, sep, single"},
       {"<expr-recursive" + controllers, "other"},
   };
   for (const auto& [restriction, expected] : cases) {
@@ -106,6 +108,7 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
   other_model.serial_number = "Ssingle";
   state.dunmar.discoveredDrives = {twin, unread, other_model};
   EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
+  EXPECT_EQ(state.supportedDevices, state.flashCandidates);
   EXPECT_EQ(state.dunmar.candidateDrives.size(), 2);
   EXPECT_EQ(state.dunmar.unsupportedDrives.size(), 1);
 
@@ -115,6 +118,11 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
 }
 
 TEST_F(FlashCandidates, AreSummedUp) {
+  set("ctrl", &S::CtrlAttrFirmware, "9.10");  // has the word, though drives run older firmware
+  candidates();
+  EXPECT_NE(
+      context->logger.summaryLog().readBuffer().find("(9.10)\nImage Version:         0002\nInstaller State:       1"),
+      std::string::npos);
   const struct {
     std::vector<const char*> versions;
     const char* summary;

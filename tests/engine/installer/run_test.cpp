@@ -142,10 +142,12 @@ class ChoosingRuns : public Runs, public testing::WithParamInterface<Choice> {
     const std::map<std::string, Hardware::Attributes> special = {
         {"current", {{hardware->PhysicalDriveAttrFirmware, "0002"}}},
         {"newer", {{hardware->PhysicalDriveAttrFirmware, "0003"}}},
-        {"other model", {{hardware->PhysicalDriveAttrModel, "QN XY101"}}},
+        {"other model", {{hardware->PhysicalDriveAttrModel, "QN xy100"}}},
         {"sick", {{hardware->PhysicalDriveAttrStatus, "Failed"}}},
     };
-    add_sas_drive(id, special.contains(id) ? special.at(id) : Hardware::Attributes());
+    const std::string adapter = "adapter of " + id;  // so that each is flashed by a task of its own
+    hardware->add(adapter, hardware->HbaAttrAdapterTypeValueGeneric);
+    add_sas_drive(id, special.contains(id) ? special.at(id) : Hardware::Attributes(), adapter);
     Hardware::Bytes& inquiry = hardware->answers["SCSI_Inquiry " + id];
     if (id == "ancient") inquiry[2] = 3;
     if (id == "foreign") inquiry[8] = 'X';

@@ -1,85 +1,12 @@
 // What a RAID controller tells of its cache, modes, encryption and settings, and what becomes of it.
-#include <gtest/gtest.h>
-
-#include "simulator/kestro_array.hpp"
-#include "storage/catalogue.hpp"
 #include "storage/flash/flash_filters.hpp"
-#include "storage/schema/mod_root.hpp"
-#include "tests/support/machine.hpp"
+#include "tests/storage/operations/told_controller.hpp"
 
 namespace {
 
 using namespace names;
+using namespace told;
 using simulator::Fault;
-using simulator::KestroArray;
-
-/// How to ask for what isn't in the identify reply.
-enum Opcode : std::uint8_t {
-  identify = 0x11,
-  encryption = 0x1E,
-  features = 0x61,
-  parameters = 0x64,
-  subsystem = 0x66,
-  out_of_band = 0x80,
-  cache = 0xC1,
-  managed_drives = 0xE8,
-  board_power = 0xED,
-  power_mode = 0xEE,
-};
-
-payload::IDENTIFY_CONTROLLER& identity(KestroArray& controller) {
-  return controller.tells<payload::IDENTIFY_CONTROLLER>(identify);
-}
-payload::CACHE_CONFIG_STATUS& cache_of(KestroArray& controller) {
-  return controller.tells<payload::CACHE_CONFIG_STATUS>(cache);
-}
-
-/// Adds a feature page, of `length` bytes behind its header. Without any the controller is one of the older ones.
-template <class Page>
-void add(KestroArray& controller, Page page, std::size_t length = sizeof(Page) - sizeof page.PageHeader) {
-  identity(controller).dwEvenMoreControllerFlags = identity(controller).dwEvenMoreControllerFlags | 1u << 31;
-  auto& reply = controller.tells<payload::SENSE_FEATURE>(features, 0xFFFF0000);
-  const std::size_t end = std::max<std::size_t>(reply.StartingHeader.wTotalLength, sizeof reply.StartingHeader);
-  page.PageHeader = {Schema::featurePageNumber<Page>.page, Schema::featurePageNumber<Page>.subPage,
-                     static_cast<std::uint16_t>(length)};
-  std::memcpy(reinterpret_cast<std::uint8_t*>(&reply) + end, &page, sizeof page.PageHeader + length);
-  reply.StartingHeader.wTotalLength = static_cast<std::uint16_t>(end + sizeof page.PageHeader + length);
-}
-
-using Told = std::function<void(KestroArray&)>;
-
-/// The simulated controller as a full read of it leaves it in the tree.
-std::shared_ptr<Schema::ModRoot> read(const Machine& machine, const Told& told = {}) {
-  Interface::StorageMod::InitializeModule();
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE);
-  if (told) told(machine->device<KestroArray>("controller"));
-  auto root = std::make_shared<Schema::ModRoot>();
-  root->Reenumerate();
-  return root;
-}
-
-/// Without the beginning of values that are called like their attribute. Nothing when there is no such attribute.
-std::string value_of(const Core::Device& controller, std::string_view attribute) {
-  const std::string& value = controller.getValueFor(attribute);
-  const std::string beginning = "ATTR_VALUE_" + std::string(attribute.substr(sizeof "ATTR_NAME_" - 1)) + "_";
-  return value.starts_with(beginning) ? value.substr(beginning.size()) : value;
-}
-
-struct Case {
-  Told told;
-  std::vector<std::pair<std::string_view, std::string_view>> expected;
-};
-
-void check(std::initializer_list<Case> cases) {
-  for (int number = 1; const Case& each : cases) {
-    const Machine machine{"controller"};
-    const auto root = read(machine, each.told);
-    ASSERT_EQ(root->children().size(), 1);
-    for (const auto& [attribute, value] : each.expected)
-      EXPECT_EQ(value_of(*root->children().front(), attribute), value) << "case " << number << ": " << attribute;
-    ++number;
-  }
-}
 
 /// Why the controller, or a device below it, can't be flashed now.
 std::string refusal(Core::Device& controller) {
@@ -102,6 +29,14 @@ TEST(ControllerFeatures, DecideWhetherItCanBeFlashed) {
     return [=](KestroArray& c) {
       cache_of(c).dwStatus = 2;
       cache_of(c).wCacheDisableCode = code;
+    };
+  };
+  const auto set_up_by = [](std::uint8_t version) {  // of the tool that made its logical drive
+    return [=](KestroArray& c) {
+      identity(c).bConfiguredLogicalDrives = 1;
+      auto& drive = c.tells<payload::LOGICAL_DRIVE_CONFIG>(drive_configuration);
+      drive.wAssignedDrives = 1;
+      drive.bKVTScratchPadConfigModMajorVer = version;
     };
   };
   const struct {
@@ -130,6 +65,13 @@ TEST(ControllerFeatures, DecideWhetherItCanBeFlashed) {
        },
        ATTR_NAME_CONTROLLER_MANAGED_SED_WAITING_ON_CONTROLLER_PASSWORD, "TRUE",
        ATTR_VALUE_UNAVAILABLE_REASON_MANAGED_SED_WAITING_ON_CONTROLLER_PASSWORD},
+      {[](KestroArray& c) { identity(c).dwExtraControllerFlags = 1u << 28; }, ATTR_NAME_CONTROLLER_STATE,
+       "DIRTY_CACHE_NEEDS_FIRMWARE_DOWNGRADE", ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK},
+      {[](KestroArray& c) { identity(c).dwEvenMoreControllerFlags = 1 << 8; }, ATTR_NAME_CONTROLLER_STATE,
+       "UNSUPPORTED_ZMR_MODE", ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK},
+      {set_up_by(20), ATTR_NAME_CONTROLLER_STATE, "", ""},
+      {set_up_by(21), ATTR_NAME_CONTROLLER_STATE, "NEED_UPDATED_STORAGEMOD_VERSION",
+       ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK},
       {[](KestroArray& c) { identity(c).bCurrentControllerMode = 2; }, ATTR_NAME_CONTROLLER_STATE,
        "UNSUPPORTED_CONTROLLER_MODE", ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK},
       {disabled(0), ATTR_NAME_CONTROLLER_STATE, "CACHE_PROBLEM",
@@ -160,7 +102,7 @@ TEST(ControllerFeatures, ThatCannotBeReadCountOnlyWhereTheStateOfTheControllerDo
     });
     return value_of(*root->children().front(), ATTR_NAME_CONTROLLER_STATE);
   };
-  for (const std::uint8_t opcode : {subsystem, cache, parameters})
+  for (const std::uint8_t opcode : {subsystem, cache, parameters, surface_analysis, idle_checks})
     EXPECT_EQ(state_after(opcode), "CONTROLLER_COMMUNICATION_ERROR") << int{opcode};
   for (const std::uint8_t opcode : {encryption, board_power, power_mode})
     EXPECT_EQ(state_after(opcode), "") << int{opcode};
@@ -319,14 +261,6 @@ TEST(ControllerFeatures, TellWhatBacksTheCache) {
        },
        {{ATTR_NAME_BACKUP_HARDWARE_ERROR, "UNKNOWN_ERROR"}}},
   });
-}
-
-/// The indexes that the controller was asked for, in order.
-std::vector<unsigned> asked(const Machine& machine, std::uint8_t opcode) {
-  std::vector<unsigned> indexes;
-  for (const auto& passage : machine->traffic.log())
-    if (passage.block.at(6) == opcode) indexes.push_back(record_at<be32>(passage.block, 2));
-  return indexes;
 }
 
 TEST(ControllerFeatures, TellTheModeOfTheController) {
@@ -559,7 +493,8 @@ TEST(ControllerFeatures, TellOfTheWaysPastTheHost) {
   const Machine machine{"controller"};
   machine->traffic.disturb(Fault::failed, simulator::bmic(out_of_band));
   read(machine, everything);
-  EXPECT_EQ(asked(machine, out_of_band), std::vector<unsigned>{0x60000}) << "nothing follows a question that failed";
+  EXPECT_EQ(asked(machine, out_of_band), (std::vector<unsigned>{0x60000, 0x60000}))
+      << "no other question follows one that failed, and the second pass asks what a reboot changes";
 }
 
 }  // namespace

@@ -154,10 +154,7 @@ void publish_batteries(const ControllerReplies& replies, const Cache& cache) {
     controller.Clear(name);
   if (cache.wBatteryCount == 0) return;
   controller.Publish(names::ATTR_NAME_BATTERY_PACK_COUNT, cache.wBatteryCount);
-  if (replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN,
-                          names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ZANTRO,
-                          names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_TELMIRA,
-                          names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_CRENSHOLM}))
+  if (replies.isOfFamily(newFamilies))
     controller.Publish(names::ATTR_NAME_BATTERY_GOOD_COUNT, cache.wBatteryStatus);  // the bits, not their count
   std::vector<std::uint8_t> failed;
   for (std::uint8_t battery = 0; battery < 16; ++battery)

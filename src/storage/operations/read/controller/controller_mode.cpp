@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "storage/command/controller_command.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -48,21 +47,19 @@ void publish_bypass_threshold(const ControllerReplies& replies, const Parameters
 void publishControllerAndHBAModeInfo(const ControllerReplies& replies) {
   Schema::ArrayController& controller = replies.controller;
   Core::publish(controller, replies.known, support);
+  if (controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED))
+    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE, "MIXED");
+  else if (replies.knows(offsetof(Identify, bCurrentControllerMode)))
+    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE,
+                             Core::meaning_of(replies.identify.bCurrentControllerMode, modes, unknown_mode));
+}
+
+void publishNextModeInfo(const ControllerReplies& replies, const Parameters& parameters) {
+  Schema::ArrayController& controller = replies.controller;
   const auto supports = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
   const bool by_port = supports(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED);
   const bool by_setting = supports(names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED);
-  if (by_port) {
-    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE, "MIXED");
-  } else if (replies.knows(offsetof(Identify, bCurrentControllerMode))) {
-    const std::string_view mode = Core::meaning_of(replies.identify.bCurrentControllerMode, modes, unknown_mode);
-    controller.PublishChoice(names::ATTR_NAME_CONTROLLER_MODE, mode);
-    if (mode == unknown_mode) return;
-  }
-
   if (!by_port && !by_setting && !supports(names::ATTR_NAME_HBA_MODE_SUPPORTED)) return;
-  SenseControllerCommand<SenseControllerParametersTrait> command;
-  if (!command(controller)) return;
-  const Parameters& parameters = *command.result();
   publish_bypass_threshold(replies, parameters);
   if (by_port) return;
   controller.PublishFlag(names::ATTR_NAME_HBA_MODE_CHANGED,

@@ -22,6 +22,10 @@ namespace Operations {
 
 using Identify = payload::IDENTIFY_CONTROLLER;
 
+inline constexpr std::initializer_list<std::string_view> newFamilies = {
+    names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN, names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ZANTRO,
+    names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_TELMIRA, names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_CRENSHOLM};
+
 struct ControllerReplies {
   ControllerReplies(Schema::ArrayController& device, Reply<Identify> reply)
       : controller(device), identifyReply(std::move(reply)) {}

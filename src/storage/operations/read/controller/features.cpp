@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "storage/command/controller_command.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -114,6 +115,25 @@ void publishManufacturingDataInfo(const ControllerReplies& replies) {
 
 }  // namespace
 
+/// What it can do to logical drives that hold data.
+void publishExpansionAbility(const ControllerReplies& replies) {
+  using Ability = payload::SENSE_EXPANSION_ABILITY;
+  using Page = payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1;
+  constexpr Core::Rule<Ability> rules[] = {
+      {names::ATTR_NAME_SENSE_SUPPORT_VOLUME_EXPANSION, Core::as_flag<&Ability::dwSupportFlags, 0>},
+      {names::ATTR_NAME_SENSE_SUPPORT_STRIPE_MIGRATION, Core::as_flag<&Ability::dwSupportFlags, 1>},
+      {names::ATTR_NAME_SENSE_SUPPORT_RAID_MIGRATION, Core::as_flag<&Ability::dwSupportFlags, 2>},
+      {names::ATTR_NAME_SENSE_SUPPORT_VOLUME_EXTENSION, Core::as_flag<&Ability::dwSupportFlags, 3>},
+  };
+  if (!replies.supports(bit<&Page::bFlags1, 0>, bit<&Identify::dwYetMoreControllerFlags, 22>)) return;
+  SenseControllerCommand<SenseExpansionAbilityTrait> command;
+  if (!command(replies.controller)) return;
+  const Ability& ability = *command.result();
+  replies.controller.support.powerlessTransform = bit<&Ability::dwSupportFlags, 5>(ability);
+  replies.controller.support.transformationMemorySize = ability.dwExpansionMemorySize;
+  Core::publish(replies.controller, ability, rules);
+}
+
 /// In the order in which one can build on another.
 void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishCacheInfo(replies);
@@ -125,6 +145,7 @@ void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishOOBSupport(replies);
   publishIdentifyControllerSupportInfo(replies);
   publishControllerParamsInfo(replies);
+  publishOFAStatusInfo(replies);
   publishNVMEInfo(replies);
   publishBackplaneDiscoveryProtocolInfo(replies);
   publishManufacturingDataInfo(replies);

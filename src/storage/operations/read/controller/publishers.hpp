@@ -6,15 +6,30 @@
 
 namespace Operations {
 
-// What the controller is (identity.cpp).
+// What the controller is (identity.cpp), with what the machine knows of it (subsystem.cpp).
+void publishModelInfo(Schema::ArrayController& controller);
+void publishFirmwareVersion(const ControllerReplies& replies);
 void publishIdentifyInfo(const ControllerReplies& replies);
+void publishProductInfo(const ControllerReplies& replies);
+void publishSubsystemSystemInfo(const ControllerReplies& replies, const payload::SUBSYSTEM_PARAMETERS& subsystem);
+void publishBackupPowerType(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache,
+                            const payload::SUBSYSTEM_PARAMETERS& subsystem);
+
+// Whether it is fit for use (health.cpp). False when it is in a state in which nothing more can be said of it.
+bool publishHealth(const ControllerReplies& replies);
+
+// Why the host has to be rebooted (reboot.cpp).
+void publishRebootStatus(const ControllerReplies& replies);
 
 // What it can do (features.cpp), with its power modes (power_mode.cpp), the ways to it that don't lead through the host
-// (out_of_band.cpp) and the drives whose keys it holds (managed_drives.cpp).
+// (out_of_band.cpp), firmware that it takes over while it works (activation.cpp) and the drives whose keys it holds
+// (managed_drives.cpp).
+void publishExpansionAbility(const ControllerReplies& replies);
 void publishControllerFeatureInfo(const ControllerReplies& replies);
 void publishPowerMode(const ControllerReplies& replies);
 void publishOOBSupport(const ControllerReplies& replies);
 void publishOOBInfo(Schema::ArrayController& controller);
+void publishOFAStatusInfo(const ControllerReplies& replies);
 void publishManagedSEDInfo(const ControllerReplies& replies);
 
 // Encryption by the controller (encryption.cpp), with what it has to be asked for (encryption_queries.cpp).
@@ -24,6 +39,7 @@ void publishEncryptionQueries(const ControllerReplies& replies);
 // Whether it makes arrays of its drives or passes them on (controller_mode.cpp). On a controller that can do both, its
 // ports decide.
 void publishControllerAndHBAModeInfo(const ControllerReplies& replies);
+void publishNextModeInfo(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters);
 void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem);
 
 // Its cache: state and batteries (cache_status.cpp), with the sizes (cache_size.cpp); what backs it (backup_power.cpp).
@@ -36,5 +52,9 @@ void publishGreenBackupInfo(const ControllerReplies& replies, const payload::CAC
 // How it is set up (parameters.cpp).
 void publishParameterInfo(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters,
                           const payload::SUBSYSTEM_PARAMETERS& subsystem);
+
+// How it looks for errors on its drives while they are idle (surface_analysis.cpp).
+void publishSurfaceStatusInfo(const ControllerReplies& replies, const payload::SURFACE_STATUS& surface);
+void publishMNPStatusInfo(const ControllerReplies& replies, const payload::MNP_STATUS& status);
 
 }  // namespace Operations

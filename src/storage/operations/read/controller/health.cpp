@@ -1,0 +1,95 @@
+// Whether a RAID controller is fit for use, and what is wrong with the drives that it was set up with.
+#include "storage/command/controller_command.hpp"
+#include "storage/operations/read/controller/publishers.hpp"
+
+namespace Operations {
+
+namespace {
+
+using Core::bit;
+
+struct Finding {
+  bool holds;
+  std::string_view meaning;
+};
+
+/// The last one that holds counts.
+template <std::size_t Count>
+std::string_view last(const Finding (&findings)[Count]) {
+  std::string_view meaning;
+  for (const Finding& finding : findings)
+    if (finding.holds) meaning = finding.meaning;
+  return meaning;
+}
+
+void publishDisabledConfigInfo(const ControllerReplies& replies) {
+  const Identify& identify = replies.identify;
+  replies.controller.PublishChoice(
+      names::ATTR_NAME_CONTROLLER_DISABLED_CONFIG_STATUS,
+      last({{true, "OK"},
+            {bit<&Identify::bSwappedCableFlags, 2>(identify), "HAS_UNSUPPORTED_CONFIG"},
+            {bit<&Identify::bSwappedCableFlags, 7>(identify), "NOT_BACKWARDS_COMPATIBLE"},
+            {bit<&Identify::bSwappedCableFlags, 6>(identify), "MAX_PDRIVES_REACHED"},
+            {bit<&Identify::bSwappedCableFlags, 5>(identify), "MAX_VOLUMES_REACHED"},
+            {(identify.bMoreSwappedCableFlags & 0b11000) != 0, "HAS_UNSUPPORTED_PARITY_RAID"},
+            {bit<&Identify::bMoreSwappedCableFlags, 6>(identify), "REDUNDANT_PATHS_NOT_SUPPORTED"},
+            {bit<&Identify::wYetMoreSwappedCableFlags, 12>(identify), "HAS_UNFLUSHABLE_CACHE_FROM_LOCKED_SED"}}));
+}
+
+void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies) {
+  constexpr std::uint8_t wrong_drive_replaced = 6, drive_not_connected = 7;
+  const std::uint16_t drives = replies.logicalDriveCount() != 0 ? replies.controller.maxLogicalUnits() : 0;
+  bool abnormal = bit<&Identify::wYetMoreSwappedCableFlags, 11>(replies.identify) ||
+                  bit<&Identify::wYetMoreSwappedCableFlags, 12>(replies.identify);
+  for (std::uint16_t drive = 0; !abnormal && drive < drives; ++drive) {
+    SenseLogicalDriveCommand<SenseLogicalDriveStatusTrait> status(drive);
+    abnormal = status(replies.controller) && (status.result()->bUnitStatus == wrong_drive_replaced ||
+                                              status.result()->bUnitStatus == drive_not_connected);
+  }
+  replies.controller.Clear(names::ATTR_NAME_HAS_LOGICAL_DRIVE_WITH_ABNORMAL_STATE);
+  if (abnormal) replies.controller.PublishFlag(names::ATTR_NAME_HAS_LOGICAL_DRIVE_WITH_ABNORMAL_STATE, true);
+}
+
+/// False when a later version of the configuration tool made one of them.
+bool hasKnownLogicalDrives(const ControllerReplies& replies) {
+  constexpr std::uint8_t first_unknown_version = 21;
+  const unsigned count = replies.logicalDriveCount();
+  unsigned found = 0;
+  for (std::uint16_t drive = 0; found < count && drive < replies.controller.maxLogicalUnits(); ++drive) {
+    SenseLogicalDriveCommand<SenseLogicalDriveConfigurationTrait> configuration(drive);
+    if (!configuration(replies.controller) || configuration.result()->wAssignedDrives == 0) continue;
+    if (configuration.result()->bKVTScratchPadConfigModMajorVer >= first_unknown_version) return false;
+    ++found;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool publishHealth(const ControllerReplies& replies) {
+  Schema::ArrayController& controller = replies.controller;
+  const bool recognized = !replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN});
+  const bool unknown_mode =
+      controller.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN);
+  bool readable = recognized && !unknown_mode;
+  if (recognized && controller.support.isKestroArrayMode) publishDisabledConfigInfo(replies);
+  if (readable) {
+    checkForAbnormalLogicalDriveStatus(replies);
+    readable = hasKnownLogicalDrives(replies);
+  }
+
+  const std::string_view state = last(
+      {{!recognized, names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_NOT_RECOGNIZED},
+       {bit<&Identify::dwExtraControllerFlags, 28>(replies.identify),
+        names::ATTR_VALUE_CONTROLLER_STATE_DIRTY_CACHE_NEEDS_FIRMWARE_DOWNGRADE},
+       {recognized && bit<&Identify::dwEvenMoreControllerFlags, 8>(replies.known),
+        names::ATTR_VALUE_CONTROLLER_STATE_UNSUPPORTED_ZMR_MODE},
+       {recognized && !readable, unknown_mode ? names::ATTR_VALUE_CONTROLLER_STATE_UNSUPPORTED_CONTROLLER_MODE
+                                              : names::ATTR_VALUE_CONTROLLER_STATE_NEED_UPDATED_STORAGEMOD_VERSION}});
+  controller.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+  controller.Clear(names::ATTR_NAME_CONTROLLER_STATE);
+  if (!state.empty()) controller.SetControllerStatusNotOk(state);
+  return readable;
+}
+
+}  // namespace Operations
