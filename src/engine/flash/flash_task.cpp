@@ -58,6 +58,7 @@ void FlashTask::run() {
       std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
       status_ = std::max(status_, UnexpectedErrorException().code());
     }
+    ++finished_;
   }
 }
 

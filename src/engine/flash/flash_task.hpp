@@ -5,6 +5,7 @@
 #include <atomic>
 #include <csignal>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   /// Every device ends with an outcome, also when something unforeseen happens.
   void run() override;
+
+  /// The devices that have no outcome yet; all of them stay so when the task is given up.
+  std::span<hal::FlashDeviceBase* const> unfinished() const { return std::span(devices_).subspan(finished_); }
 
   // Not before the task has ended:
   /// The worst code of all devices (flash_outcome.hpp).
@@ -90,6 +94,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const std::shared_ptr<RunContext> run_;
   const std::shared_ptr<hal::FlashDeviceBase> tree_;  ///< keeps the devices
   const Devices devices_;
+  std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;
   int status_ = 0;

@@ -107,13 +107,23 @@ void Installer::flashTargets(hal::FlashDevices targets) {
 }
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
-  const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
-  {
+  ComponentLogger& logger = state_.run->logger;
+  const auto complete = [&] {
     const FlashTask::InterruptHandling interrupts;
-    if (!TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()}))
-      return {DependencyOrToolException().code(),
-              "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
-              "confirmed successful. See log for details"};
+    const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
+    return TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()});
+  };
+  if (!complete()) {
+    for (const Task& task : tasks)
+      for (const hal::FlashDeviceBase* device : task->unfinished()) {
+        logger.logEvent(ComponentLogger::flash_failed);
+        logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
+                      "The flash of %s isn't confirmed: the device, or one before it, stopped answering\n",
+                      device->getID().c_str());
+      }
+    return {DependencyOrToolException().code(),
+            "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
+            "confirmed successful. See log for details"};
   }
   Outcome worst;
   for (const Task& task : tasks) {

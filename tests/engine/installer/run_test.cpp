@@ -274,6 +274,8 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
   EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
   EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer b 14 0 1"});
   EXPECT_NE(output.find("can not be confirmed successful"), std::string::npos) << output;
+  EXPECT_NE(output.find("1 flash attempt failed"), std::string::npos) << output;
+  EXPECT_NE(read_file("Component.log").find("The flash of a isn't confirmed"), std::string::npos);
   driver_returns.set_value();
   left.get_future().wait();
 }
