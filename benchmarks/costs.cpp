@@ -39,19 +39,17 @@ void take_inventory(std::size_t controllers) {
            << "\nsas-drive\nsata-drive\n";
   }
   const Machine machine{std::filesystem::path(folder / "host")};
-  std::string words[] = {"benchmark",  "--inventory",  "--source", SOURCE_FOLDER "/sample",
-                         "--log-dir", folder.path()};
+  std::string words[] = {"benchmark", "--inventory", "--source", SOURCE_FOLDER "/sample", "--log-dir", folder.path()};
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
 
   std::ostringstream listing;
   std::streambuf* const terminal = std::cout.rdbuf(listing.rdbuf());
-  const double time =
-      processor_time([&] { esxi_flash(static_cast<int>(arguments.size()), arguments.data()); });
+  const double time = processor_time([&] { esxi_flash(static_cast<int>(arguments.size()), arguments.data()); });
   std::cout.rdbuf(terminal);
 
   std::size_t listed = 0;
-  for (std::size_t at = 0; (at = listing.str().find("Kestro Array 8i", at)) != std::string::npos; ++at) ++listed;
+  for (std::size_t at = 0; (at = listing.str().find("\n* Kestro Array ", at)) != std::string::npos; ++at) ++listed;
   const std::size_t commands = machine->traffic.log().size();
   std::printf("%11zu %6zu %12.1f ms %12.2f ms %8zu %18.1f\n", controllers, listed, time,
               time / static_cast<double>(controllers), commands,

@@ -75,23 +75,26 @@ TEST_F(SamplePackage, NeverSaysMoreThanTheControllerHoldsWhateverCommandGoesWron
   for (const simulator::Bytes& command : commands)
     for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
       const Machine machine{"controller firmware=5.00"};
-      machine->traffic.disturb(fault, [&](const auto& passage) { return passage.block == command; }, 1000);
+      machine->traffic.disturb(
+          fault, [&](const auto& passage) { return passage.block == command; }, 1000);
       const int status = run({"--silent"});
       SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)) +
                    ", status " + std::to_string(status) + output);
-      EXPECT_TRUE(status > 1 || firmware(machine).pending() == "5.20");
+      EXPECT_TRUE(status > 2 || (status == 1 && firmware(machine).pending() == "5.20"));
     }
 }
 
-TEST_F(SamplePackage, SaysThatThereIsNothingItCouldFlash) {
+TEST_F(SamplePackage, SaysWhyItFlashesNothing) {
   {
     const Machine machine{};
     EXPECT_EQ(run({"--silent"}), 3) << output;
+    EXPECT_NE(output.find("No device was found that this component supports\n"), std::string::npos) << output;
   }
   const Machine machine{"controller firmware=5.00"};
   machine->traffic.disturb(Fault::timed_out, simulator::any_command(), 100000);
   EXPECT_EQ(run({"--silent"}), 3) << output;
-  EXPECT_EQ(output, "");
+  EXPECT_NE(output.find("* Kestro Array ZANTRO 0800 in Slot UNKNOWN\n\nReason:\nRequires device"), std::string::npos)
+      << output;
 }
 
 TEST_F(SamplePackage, EndsThoughADriverNeverAnswers) {

@@ -37,14 +37,7 @@ TEST_F(HostFile, KeepsWhatDevicesLearn) {
   EXPECT_EQ(read(),
             "# my host\n\ncontroller model=\"Kestro Array 16i\"\nsas-drive firmware=SA01 serial=7 pending=SA02\n");
 
-  // simulator/README.md gives the command that reboots build/host.
-  std::ifstream readme(SOURCE_FOLDER "/simulator/README.md");
-  std::string command;
-  while (!command.starts_with("sed ") && std::getline(readme, command)) {
-  }
-  const auto file = command.find("build/host");
-  ASSERT_NE(file, command.npos);
-  ASSERT_EQ(std::system(command.replace(file, command.npos, path_.string()).c_str()), 0);
+  ASSERT_EQ(std::system((SOURCE_FOLDER "/simulator/reboot " + path_.string()).c_str()), 0);
   const Machine again(path_);
   EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().running(), "SA02");
   EXPECT_EQ(again->device<simulator::ScsiDevice>("sas-drive").firmware().pending(), "");

@@ -292,7 +292,7 @@ constexpr std::array<DeviceKind, TypePort + 1> kinds = {
       {{"NVME HBA ", &S::HbaAttrMarketName}, {" in Slot ", &S::HbaAttrSlot}},
       adapter},
      {"Kestro Array",
-      {&S::CtrlAttrNameType},
+      {&S::CtrlAttrNameType, &S::CtrlAttrNameTypeFailed},
       {{"", &S::CtrlAttrMarketName}, {" in Slot ", &S::CtrlAttrSlot}},
       controller},
      {"Non-Kestro Drive", {&S::NonKestroDriveAttrNameType}, {{"Drive ", drive_location}}, drive},

@@ -118,6 +118,8 @@ void filterFlashCandidates(InstallerState& state) {
   add_titles(supported.titles, state.pellox.candidateDrives);
   supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
   log_report(run, engineering, supported);
+  if (supported.titles.empty() && state.supportedDevices.empty())
+    run.logger.printf(everywhere, "No device was found that this component supports\n");
 }
 
 /// New firmware runs at once where that is possible, unless TASK.xml wants it otherwise.
