@@ -1,5 +1,6 @@
 // What a RAID controller tells of its cache, modes, encryption and settings, and what becomes of it.
 #include "storage/flash/flash_filters.hpp"
+#include "storage/schema/controller_quirks.hpp"
 #include "tests/storage/operations/told_controller.hpp"
 
 namespace {
@@ -234,6 +235,41 @@ TEST(ControllerFeatures, TellHowTheCacheIsShared) {
        {{ATTR_NAME_CACHE_RATIO_OVERRIDDEN, "25_75"}, {ATTR_NAME_CACHE_READ_OVERRIDDEN_KIB, "1048576"}}},
       {[](KestroArray& c) { cache_of(c).dwStatus = 1u << 31; }, {{ATTR_NAME_CACHE_RATIO_OVERRIDDEN, ""}}},
   });
+}
+
+TEST(ControllerFeatures, DependOnTheQuirksOfAFewModels) {
+  using Schema::ControllerQuirk;
+  const Told transforms = [](KestroArray& c) {
+    identity(c).bControllerFlags = 4;
+    cache_of(c).wTotalMemorySize = 50000;
+    cache_of(c).bBoardPresent = 1;
+    cache_of(c).wBatteryCount = 1;
+    cache_of(c).wBatteryStatus = 1;
+  };
+  const std::string_view model = "ATTR_VALUE_CONTROLLER_NAME_ZANTRO_9005_028F_9005_0800";
+  const auto check_each = [&](bool with_quirk) {
+    const auto either = [&](std::string_view with, std::string_view without) { return with_quirk ? with : without; };
+    check({{transforms,
+            {{ATTR_NAME_CONTROLLER_STATE, either("BALMORVEN_204_FIRMWARE_NEEDS_UPGRADE", "")},
+             {ATTR_NAME_ENCRYPTION_CONFIG_LOCKOUT, either("TRUE", "")},
+             {ATTR_NAME_SURFACE_ANALYSIS_REQUIRES_FW_UPDATE, either("TRUE", "FALSE")},
+             {ATTR_NAME_TRANSFORMATION_CACHE_SIZE, either("65535", "100000")},
+             {ATTR_NAME_CACHE_RATIO, either("", "50_50")}},
+            "firmware=2.04"}});
+  };
+  check_each(false);
+  Schema::controllerQuirks() = {{model, ControllerQuirk::firmware_204_unfit},
+                                {model, ControllerQuirk::settings_locked_unencrypted},
+                                {model, ControllerQuirk::surface_analysis_needs_update, 2.05f},
+                                {model, ControllerQuirk::small_transformations, 2.05f},
+                                {model, ControllerQuirk::no_cache_ratio}};
+  check_each(true);
+  check({{transforms,
+          {{ATTR_NAME_CONTROLLER_STATE, ""},
+           {ATTR_NAME_SURFACE_ANALYSIS_REQUIRES_FW_UPDATE, "FALSE"},
+           {ATTR_NAME_TRANSFORMATION_CACHE_SIZE, "100000"}},
+          "firmware=2.05"}});
+  Schema::controllerQuirks().clear();
 }
 
 TEST(ControllerFeatures, TellWhatBacksTheCache) {

@@ -3,12 +3,14 @@
 
 #include "storage/common/conversion.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
+#include "storage/schema/controller_quirks.hpp"
 
 namespace Operations {
 
 namespace {
 
 using Core::bit;
+using Schema::ControllerQuirk;
 using Cache = payload::CACHE_CONFIG_STATUS;
 
 constexpr Core::Rule<Cache> parity_rules[] = {
@@ -95,6 +97,7 @@ bool has_large_transformations(const ControllerReplies& replies) {
   using Page = payload::SENSE_FEATURE_PAGE_C_MISC_SUB_PAGE_1;
   if (replies.senseFeatureSupported) return bit<&Page::bFlags1, 1>(replies.page<Page>());
   return bit<&Identify::bControllerFlags, 2>(replies.identify) &&
+         !Schema::hasQuirk(replies.controller, ControllerQuirk::small_transformations) &&
          (replies.controller.hasAttributeAndIsTrue(names::ATTR_NAME_CACHE_OPERATIONS_SUPPORTED) ||
           replies.controller.support.powerlessTransform);
 }
@@ -123,7 +126,9 @@ void publish_sizes(const ControllerReplies& replies, const Cache& cache, bool sp
   if (partly_backed)
     controller.Publish(names::ATTR_NAME_CACHE_RATIO_MAX_WRITE_PERCENT,
                        static_cast<double>(calculateMaxWritePercent(sizes)));
-  publish_ratio(replies, cache, sizes);
+  controller.PublishFlag(names::ATTR_NAME_SURFACE_ANALYSIS_REQUIRES_FW_UPDATE,
+                         Schema::hasQuirk(controller, ControllerQuirk::surface_analysis_needs_update));
+  if (!Schema::hasQuirk(controller, ControllerQuirk::no_cache_ratio)) publish_ratio(replies, cache, sizes);
   publish_transformation_size(replies, cache, sizes);
 }
 

@@ -1,12 +1,14 @@
 // Whether a RAID controller is fit for use, and what is wrong with the drives that it was set up with.
 #include "storage/command/controller_command.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
+#include "storage/schema/controller_quirks.hpp"
 
 namespace Operations {
 
 namespace {
 
 using Core::bit;
+using Schema::ControllerQuirk;
 
 struct Finding {
   bool holds;
@@ -64,6 +66,13 @@ bool hasKnownLogicalDrives(const ControllerReplies& replies) {
   return true;
 }
 
+void publishEncryptionConfigLockout(const ControllerReplies& replies) {
+  if (!Schema::hasQuirk(replies.controller, ControllerQuirk::settings_locked_unencrypted)) return;
+  replies.controller.Clear(names::ATTR_NAME_ENCRYPTION_CONFIG_LOCKOUT);
+  if (!bit<&Identify::dwEncryptionStatus, 0>(replies.identify))
+    replies.controller.PublishFlag(names::ATTR_NAME_ENCRYPTION_CONFIG_LOCKOUT, true);
+}
+
 }  // namespace
 
 bool publishHealth(const ControllerReplies& replies) {
@@ -71,7 +80,10 @@ bool publishHealth(const ControllerReplies& replies) {
   const bool recognized = !replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN});
   const bool unknown_mode =
       controller.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN);
+  const bool outdated = Schema::hasQuirk(controller, ControllerQuirk::firmware_204_unfit) &&
+                        controller.hasAttributeAndIs(names::ATTR_NAME_FIRMWARE_VERSION, "2.04");
   bool readable = recognized && !unknown_mode;
+  if (recognized) publishEncryptionConfigLockout(replies);
   if (recognized && controller.support.isKestroArrayMode) publishDisabledConfigInfo(replies);
   if (readable) {
     checkForAbnormalLogicalDriveStatus(replies);
@@ -79,7 +91,8 @@ bool publishHealth(const ControllerReplies& replies) {
   }
 
   const std::string_view state = last(
-      {{!recognized, names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_NOT_RECOGNIZED},
+      {{outdated, names::ATTR_VALUE_CONTROLLER_STATE_BALMORVEN_204_FIRMWARE_NEEDS_UPGRADE},
+       {!recognized, names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_NOT_RECOGNIZED},
        {bit<&Identify::dwExtraControllerFlags, 28>(replies.identify),
         names::ATTR_VALUE_CONTROLLER_STATE_DIRTY_CACHE_NEEDS_FIRMWARE_DOWNGRADE},
        {recognized && bit<&Identify::dwEvenMoreControllerFlags, 8>(replies.known),
