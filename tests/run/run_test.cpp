@@ -6,6 +6,7 @@
 #include "engine/runtime/component_main.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/package_call.hpp"
 #include "tests/support/temporary_folder.hpp"
 
 extern "C" int esxi_flash(int count, char** words);
@@ -20,13 +21,7 @@ class SamplePackage : public testing::Test {
 
   template <class Entry>
   int run(Entry&& entry, std::vector<std::string> words) {
-    words.insert(words.begin(), {"CP000001.zvexe", "--source", folder.path(), "--log-dir", folder.path()});
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    testing::internal::CaptureStdout();
-    const int status = entry(static_cast<int>(arguments.size()), arguments.data());
-    output = testing::internal::GetCapturedStdout();
-    return status;
+    return call_package(entry, folder.path(), std::move(words), output);
   }
   int run(std::vector<std::string> words) { return run(esxi_flash, std::move(words)); }
 

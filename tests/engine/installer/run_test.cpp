@@ -11,6 +11,7 @@
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/component_main.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "tests/support/package_call.hpp"
 #include "tests/support/package_run.hpp"
 
 extern "C" int esxi_flash(int count, char** words);
@@ -58,16 +59,9 @@ class Runs : public PackageRun, public testing::Test {
   /// What the hardware does with an image, besides what a test adds.
   std::function<void(const std::string& id)> on_flash = [](const std::string&) {};
 
-  /// The package's directory comes with each run, and the logs go there too.
   template <class Entry>
   int run(Entry&& entry, std::vector<std::string> words) {
-    words.insert(words.begin(), {"CP000001.zvexe", "--source", folder.path(), "--log-dir", folder.path()});
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    testing::internal::CaptureStdout();
-    const int status = entry(static_cast<int>(arguments.size()), arguments.data());
-    output = testing::internal::GetCapturedStdout();
-    return status;
+    return call_package(entry, folder.path(), std::move(words), output);
   }
   int run(std::vector<std::string> words) { return run(esxi_flash, std::move(words)); }
 

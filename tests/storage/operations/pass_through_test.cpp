@@ -53,6 +53,22 @@ TEST(PassThrough, RefusesWhatIsNoCommand) {
   EXPECT_TRUE(device->sent.empty());
 }
 
+TEST(PassThrough, FailsOnADeviceThatTakesNoCommands) {
+  const auto root = std::make_shared<Schema::ModRoot>();
+  SCSIIdentify scsi;
+  NoTransferControllerCommand<PauseBackgroundActivityTrait> bmic;
+  ReadSCSICommand read_scsi;
+  WriteSCSICommand write_scsi;
+  ReadBMICCommand read_bmic;
+  WriteBMICCommand write_bmic;
+  for (Core::DeviceOperation* operation :
+       std::initializer_list<Core::DeviceOperation*>{&read_scsi, &write_scsi, &read_bmic, &write_bmic}) {
+    operation->SetArgument(names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&scsi));
+    operation->SetArgument(names::ATTR_NAME_BMIC_COMMAND, static_cast<BmicCommand*>(&bmic));
+    EXPECT_FALSE(root->perform(*operation)) << operation->name();
+  }
+}
+
 TEST(PassThrough, SendsPlainRequestsAsTheyAre) {
   const auto device = std::make_shared<ScriptedTreeDevice>(drive_type, "D");
   const Bytes block{0x12, 0, 0, 0, 8, 0};

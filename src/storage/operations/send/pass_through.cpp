@@ -36,6 +36,20 @@ const Core::Filter not_on_failed_drives = {{[](Core::Device& device) {
 const Core::Filter for_bmic = Schema::notDuringActivation +
                               Core::Filter{{lacks<BMICDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE}};
 
+/// Null when the device takes no such commands. The result says so then.
+SCSIDevice* scsi_device(Core::Device& device, OperationReturn& result) {
+  auto* const found = dynamic_cast<SCSIDevice*>(&device);
+  if (!found)
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_OPERATION_FAILURE_REASON,
+                                                    names::ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_SCSI_DEVICE}});
+  return found;
+}
+BMICDevice* bmic_device(Core::Device& device, OperationReturn& result) {
+  auto* const found = dynamic_cast<BMICDevice*>(&device);
+  if (!found) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+  return found;
+}
+
 /// Null when the argument is of another type. The result says so then.
 template <class T>
 T* object(const DeviceOperation& operation, std::string_view name, OperationReturn& result) {
@@ -88,11 +102,9 @@ ReadSCSICommand::ReadSCSICommand()
 
 OperationReturn ReadSCSICommand::visit(Core::Device& device) {
   OperationReturn result;
-  auto* const target = dynamic_cast<SCSIDevice*>(&device);
-  if (!target) {
-    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_OPERATION_FAILURE_REASON,
-                                                    names::ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_SCSI_DEVICE}});
-  } else if (!hasArgument(scsi_request)) {
+  SCSIDevice* const target = scsi_device(device, result);
+  if (!target) return result;
+  if (!hasArgument(scsi_request)) {
     run<ScsiCommand>(*this, scsi_command, *target, result);
   } else if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result)) {
     PrivateSCSICommand command(*request);
@@ -117,11 +129,9 @@ WriteSCSICommand::WriteSCSICommand()
 
 OperationReturn WriteSCSICommand::visit(Core::Device& device) {
   OperationReturn result;
-  auto* const target = dynamic_cast<SCSIDevice*>(&device);
-  if (!target) {
-    result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_OPERATION_FAILURE_REASON,
-                                                    names::ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_SCSI_DEVICE}});
-  } else if (hasArgument(scsi_request)) {
+  SCSIDevice* const target = scsi_device(device, result);
+  if (!target) return result;
+  if (hasArgument(scsi_request)) {
     if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result))
       executeCommand(PrivateSCSICommand(*request), *target, result);
   } else if (hasArgument(scsi_command)) {
@@ -140,10 +150,9 @@ ReadBMICCommand::ReadBMICCommand()
 
 OperationReturn ReadBMICCommand::visit(Core::Device& device) {
   OperationReturn result;
-  auto* const target = dynamic_cast<BMICDevice*>(&device);
   if (!hasArgument(bmic_command))
     result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, bmic_command}});
-  else if (target)
+  else if (BMICDevice* const target = bmic_device(device, result))
     run<BmicCommand>(*this, bmic_command, *target, result);
   return result;
 }
@@ -153,7 +162,7 @@ WriteBMICCommand::WriteBMICCommand()
 
 OperationReturn WriteBMICCommand::visit(Core::Device& device) {
   OperationReturn result;
-  auto* const target = dynamic_cast<BMICDevice*>(&device);
+  BMICDevice* const target = bmic_device(device, result);
   if (!target) return result;
   if (hasArgument(bmic_request) && !hasArgument(bmic_command)) {
     if (const auto* const request = object<BMICRequest>(*this, bmic_request, result))

@@ -1,3 +1,4 @@
+// Whether a RAID controller makes arrays of its drives or passes them on, now and after the next reboot.
 #include <algorithm>
 
 #include "storage/operations/read/controller/publishers.hpp"
@@ -73,12 +74,8 @@ void publishNextModeInfo(const ControllerReplies& replies, const Parameters& par
 void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem) {
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED)) return;
   std::vector<std::uint8_t> ports;
-  const auto add = [&](const auto& info, std::size_t count) {
-    for (std::size_t port = 0; port < std::min(count, std::size(info)); ++port)
-      if (info[port].bConnectionMode != not_told) ports.push_back(info[port].bConnectionMode);
-  };
-  add(subsystem.additionalInternalPortInfo, subsystem.bInternalPortCount);
-  add(subsystem.additionalExternalPortInfo, subsystem.bExternalPortCount);
+  for (const PortInfo& port : ports_of(subsystem))
+    if (port.bConnectionMode != not_told) ports.push_back(port.bConnectionMode);
 
   // Up to the first port that differs. Ports of an unknown mode don't count.
   const auto other = std::ranges::adjacent_find(ports, std::not_equal_to());

@@ -1,3 +1,4 @@
+// How a RAID controller encrypts, as far as it tells without being asked for more.
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {

@@ -1,3 +1,4 @@
+// What a RAID controller can do: mostly flags of its feature pages.
 #include <cstdlib>
 
 #include "storage/command/controller_command.hpp"

@@ -1,3 +1,4 @@
+// Which model a RAID controller is, what firmware it runs and how large it is.
 #include <algorithm>
 
 #include "storage/operations/read/controller/publishers.hpp"

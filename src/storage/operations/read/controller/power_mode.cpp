@@ -1,3 +1,4 @@
+// How a RAID controller saves power.
 #include "storage/command/controller_command.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 

@@ -1,3 +1,4 @@
+// Why the host has to be rebooted for a RAID controller.
 #include <string>
 #include <vector>
 

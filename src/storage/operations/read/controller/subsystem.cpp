@@ -43,15 +43,21 @@ std::uint8_t port_modes(const Schema::ArrayController& controller, const Subsyst
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED))
     return controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MODE_SUPPORTED) ? raid | hba : raid;
   std::uint8_t modes = 0;
-  const auto add = [&](const auto& ports, std::size_t count) {
-    for (std::size_t port = 0; port < std::min(count, std::size(ports)); ++port) modes |= ports[port].bConnModeSupport;
-  };
-  add(subsystem.additionalInternalPortInfo, subsystem.bInternalPortCount);
-  add(subsystem.additionalExternalPortInfo, subsystem.bExternalPortCount);
+  for (const PortInfo& port : ports_of(subsystem)) modes |= port.bConnModeSupport;
   return modes;
 }
 
 }  // namespace
+
+std::vector<PortInfo> ports_of(const Subsystem& subsystem) {
+  std::vector<PortInfo> ports;
+  const auto add = [&](const auto& told, std::size_t count) {
+    ports.insert(ports.end(), told, told + std::min(count, std::size(told)));
+  };
+  add(subsystem.additionalInternalPortInfo, subsystem.bInternalPortCount);
+  add(subsystem.additionalExternalPortInfo, subsystem.bExternalPortCount);
+  return ports;
+}
 
 void publishSubsystemSystemInfo(const ControllerReplies& replies, const Subsystem& subsystem) {
   Schema::ArrayController& controller = replies.controller;

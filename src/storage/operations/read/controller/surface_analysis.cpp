@@ -1,3 +1,4 @@
+// How a RAID controller looks for errors on its drives while they are idle.
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
