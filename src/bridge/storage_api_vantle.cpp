@@ -32,15 +32,7 @@ std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
   return std::make_shared<StorageApiVantle>(log);
 }
 
-StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {
-#define NAME(symbol, text)            \
-  translation_[symbol] = names::text; \
-  by_symbol[#symbol] = names::text;
-#define VALUE(symbol, text) by_symbol[#symbol] = symbol = names::text;
-#include "bridge/symbols.def"
-#undef NAME
-#undef VALUE
-}
+StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {}
 
 void StorageApiVantle::log(const char* format, ...) const {
   if (!log_) return;
@@ -92,11 +84,10 @@ bool StorageApiVantle::exists(const std::string& id) {
   return findDevice(id) != nullptr;
 }
 
-std::string StorageApiVantle::getAttribute(const std::string& id, const std::string& name) {
+std::string StorageApiVantle::getAttribute(const std::string& id, std::string_view name) {
   const Lock lock(*this);
   const Device device = findDevice(id);
-  const auto translated = translation_.find(name);
-  return device ? attribute(*device, translated != translation_.end() ? translated->second : name) : "";
+  return device ? attribute(*device, name) : "";
 }
 
 StorageApiInterface::Identities StorageApiVantle::getAttachedDevices(const std::string& id) {
