@@ -23,6 +23,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   /// The log can be null. The tree is empty until reenumerate().
   explicit StorageApiVantle(PrintInterface* log);
+  ~StorageApiVantle() override;
 
   void refresh(const std::string& id) override;
   void refresh() override { refresh(""); }
