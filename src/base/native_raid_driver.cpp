@@ -44,9 +44,8 @@ unsigned Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(
     const host::ManagementSignature& signature, Native_DriverInfo& info, int& error) {
   const auto opened = host::machine().open_session(signature);
   le32 unread;
-  error = opened.item
-              ? invoke(*opened.item, NativeCallback::driver_info, {driver_record(info), driver_record(unread)})
-              : opened.error;
+  error = opened.item ? invoke(*opened.item, NativeCallback::driver_info, {driver_record(info), driver_record(unread)})
+                      : opened.error;
   if (!opened.item || error != 0) return 0;
   return static_cast<unsigned>(
       std::count_if(std::begin(info.adapters), std::end(info.adapters), [](auto& adapter) { return adapter.used(); }));

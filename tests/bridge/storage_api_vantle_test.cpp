@@ -106,9 +106,10 @@ TEST(Host, TellsInItsLogWhoWasAskedForControllers) {
   StorageLog log;
   hal::open_storage(&log)->reenumerate();
   for (const char* line :
-       {"Asked /dev/zciss-c0d0 for controllers: it can't be opened\n", "Asked /proc/driver/zciss for controllers: 1 listed",
-        "Asked /proc/driver/qnka for controllers: 2 listed\n", "Asked /proc/driver/qndka for controllers: 0 listed\n",
-        "Asked nqnka.api for controllers: no answer, status ", "Asked smartpqi.api for controllers: no answer, status "})
+       {"Asked /dev/zciss-c0d0 for controllers: it can't be opened\n",
+        "Asked /proc/driver/zciss for controllers: 1 listed", "Asked /proc/driver/qnka for controllers: 2 listed\n",
+        "Asked /proc/driver/qndka for controllers: 0 listed\n", "Asked nqnka.api for controllers: no answer, status ",
+        "Asked smartpqi.api for controllers: no answer, status "})
     EXPECT_TRUE(log.has(line)) << line << log.text;
 }
 

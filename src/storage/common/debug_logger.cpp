@@ -26,7 +26,7 @@ struct Registration {
 
 std::mutex DebugLogMutex;                         // guards the registry, and keeps the pieces of a message together
 auto& registry = *new std::vector<Registration>;  // never destroyed: an abandoned thread may still wake up
-std::atomic<int> wanted = 0;  // the masks of all streams
+std::atomic<int> wanted = 0;                      // the masks of all streams
 std::atomic<bool> paused = false;
 
 std::string local_time() {
