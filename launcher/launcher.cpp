@@ -1,23 +1,29 @@
-// Loads an engine library and hands it the command line: launcher LIBRARY [WORD...]. The engine sees the launcher's own
-// path as the program's, so a package names its copy of the launcher as the package is called.
+// A package's program: hands the engine that lies beside it the command line and the folder that both lie in, so a
+// package runs from wherever it is called. It needs nothing but the C library, since a host has nothing else.
 #include <dlfcn.h>
+#include <libgen.h>
 
+#include <algorithm>
 #include <cstdio>
-#include <vector>
+#include <cstdlib>
+#include <cstring>
 
 int main(int count, char** words) {
-  if (count < 2) {
-    std::fprintf(stderr, "Use: %s LIBRARY [WORD...], with the words that are meant for the package.\n", words[0]);
-    return 6;
-  }
-  void* const library = dlopen(words[1], RTLD_NOW);
+  constexpr int failure = 6;
+  char* const folder = dirname(strdup(words[0]));
+  char *engine, *source;
+  if (asprintf(&engine, "%s/esxi_flash.so", folder) < 0 || asprintf(&source, "--source=%s", folder) < 0) return failure;
+
+  void* const library = dlopen(engine, RTLD_NOW);
   auto* const entry = library ? reinterpret_cast<int (*)(int, char**)>(dlsym(library, "esxi_flash")) : nullptr;
   if (!entry) {
     std::fprintf(stderr, "The engine can't be loaded: %s\n", dlerror());
-    return 6;
+    return failure;
   }
-  std::vector<char*> arguments(words, words + count);
-  arguments.erase(arguments.begin() + 1);
-  arguments.push_back(nullptr);
-  return entry(count - 1, arguments.data());
+  auto** const arguments = static_cast<char**>(std::calloc(count + 2, sizeof *words));
+  if (!arguments) return failure;
+  arguments[0] = words[0];
+  arguments[1] = source;
+  std::copy(words + 1, words + count, arguments + 2);
+  return entry(count + 1, arguments);
 }

@@ -8,7 +8,8 @@ namespace simulator {
 
 class HostBusAdapter : public Adapter {
  public:
-  explicit HostBusAdapter(Declaration& declaration) : Adapter(declaration), serial_(declaration.serial()) {}
+  HostBusAdapter(Declaration& declaration, std::uint8_t slot)
+      : Adapter(declaration), serial_(declaration.serial()), slot_(slot) {}
 
   void attach(Device& device) override;
 
@@ -22,6 +23,7 @@ class HostBusAdapter : public Adapter {
   Csmi_PhyInfo phys() const;
 
   std::string serial_;
+  std::uint8_t slot_;
 };
 
 }  // namespace simulator

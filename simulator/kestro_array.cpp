@@ -42,7 +42,7 @@ KestroArray::PciIdentity pci_identity(const std::string& text) {
 
 }  // namespace
 
-KestroArray::KestroArray(Declaration& declaration)
+KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
     : Adapter(declaration),
       model_(declaration.get("model", "Kestro Array 8i")),
       serial_(declaration.serial()),
@@ -52,6 +52,8 @@ KestroArray::KestroArray(Declaration& declaration)
   identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
   identity.dwExtraControllerFlags = 1u << 29;    // the version stands in sFWTag
   identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
+  identity.bPCISlot = slot;
+  identity.wExtendedPCISlot = slot;
 }
 
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {

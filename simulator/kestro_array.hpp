@@ -15,7 +15,7 @@ class KestroArray : public Adapter {
     std::uint16_t vendor, device, subsystem_vendor, subsystem_device;
   };
 
-  explicit KestroArray(Declaration& declaration);
+  KestroArray(Declaration& declaration, std::uint8_t slot);
 
   Answer execute(const Command& command) override;
 

@@ -103,7 +103,7 @@ void SimulatedHost::add(const std::string& line) {
 
 std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (declaration.kind() == "controller") {
-    auto controller = std::make_unique<KestroArray>(declaration);
+    auto controller = std::make_unique<KestroArray>(declaration, ++slots_);
     const std::string driver = declaration.get("driver", "native");
     const auto list = [&](const std::string& name, const std::string& node, const std::string& end_of_node) {
       const std::string number = add_node(node, legacy_raid_node(*controller, traffic), end_of_node);
@@ -128,7 +128,7 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     return controller;
   }
   if (declaration.kind() == "host-bus-adapter") {
-    auto adapter = std::make_unique<HostBusAdapter>(declaration);
+    auto adapter = std::make_unique<HostBusAdapter>(declaration, ++slots_);
     add_node("/dev/mpt2ctl:", [this, &hba = *adapter](unsigned long request, const host::Record& record) {
       return hba.control(request, record, traffic);
     });

@@ -71,6 +71,7 @@ class SimulatedHost : public host::Host {
   std::filesystem::path file_;
   std::vector<Entry> devices_;
   Adapter* adapter_ = nullptr;  ///< on which the next drive hangs
+  std::uint8_t slots_ = 0;      ///< that are taken: each controller and host bus adapter has one, from 1 on
   std::map<std::string, Control> nodes_;
   NativeRaidDriver native_raid_driver_{traffic, "nqnka", "nqnka.api"};
   NativeRaidDriver native_pqi_driver_{traffic, "smartpqi", "smartpqi.api"};

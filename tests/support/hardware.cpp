@@ -29,7 +29,10 @@ std::optional<hal::_WriteBufferModes> Hardware::SCSI_GetSupportedWriteBufferMode
 std::string Hardware::call(const char* name, const std::string& id, std::initializer_list<int> numbers) {
   std::string text = std::string(name) + " " + id;
   for (const int number : numbers) text += " " + std::to_string(number);
-  calls.push_back(text);
+  {
+    const std::lock_guard lock(mutex_);
+    calls.push_back(text);
+  }
   on_call(text);
   if (hangs) throw BusyException();
   return text;
@@ -43,6 +46,8 @@ std::optional<Hardware::Bytes> Hardware::answer(const char* name, const std::str
 }
 
 bool Hardware::send(const char* name, const std::string& id, ConstBytes data, std::initializer_list<int> numbers) {
-  sent.push_back({call(name, id, numbers), {data.begin(), data.end()}});
+  const std::string text = call(name, id, numbers);
+  const std::lock_guard lock(mutex_);
+  sent.push_back({text, {data.begin(), data.end()}});
   return !failing.contains(name) && !failing.contains(std::string(name) + " " + id);
 }

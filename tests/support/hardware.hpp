@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
@@ -135,4 +136,6 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   std::string call(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
   std::optional<Bytes> answer(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
   bool send(const char* name, const std::string& id, ConstBytes data = {}, std::initializer_list<int> numbers = {});
+
+  std::mutex mutex_;  ///< a flash that was given up may still call while others do
 };

@@ -1,6 +1,7 @@
 #include "engine/installer/direct_flash.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <csignal>
 
@@ -132,18 +133,20 @@ TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
 }
 
 TEST_F(DirectFlash, IsInterruptedBetweenDrivesOnly) {
-  static std::string* log = nullptr;
-  std::string seen;
-  log = &seen;
-  static const DirectFlash* const test = this;
-  const CommonSignalHandler handler(SIGINT, [](int) { *log = test->engineering_log(); });
+  static std::string log;
+  static struct stat interrupted;
+  log = folder / "log";
+  interrupted = {};
+  context->logger.verboseLog().reopen(log);
+  const CommonSignalHandler handler(SIGINT, [](int) { stat(log.c_str(), &interrupted); });
   const auto flash_it = state.dunmar.flash;
   state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
     if (drive.serial_number == "a") raise(SIGINT);
-    EXPECT_EQ(seen.empty(), drive.serial_number == "a");
+    EXPECT_EQ(interrupted.st_size == 0, drive.serial_number == "a");
     return flash_it(drive, path);
   };
   EXPECT_EQ(flash({drive("a"), drive("b")}), 20);
+  const std::string seen = engineering_log().substr(0, interrupted.st_size);
   EXPECT_NE(seen.find("Completed flash of device"), std::string::npos);
   EXPECT_EQ(seen.find("Flashing device", seen.find("Completed flash")), std::string::npos);
 }

@@ -31,13 +31,13 @@ TEST(DiscoverArrayController, FindsControllersBehindEachDriver) {
   const Machine machine{"controller driver=legacy",     "controller driver=legacy", "controller driver=native",
                         "controller driver=native-pqi", "controller driver=native", "controller driver=legacy-zciss"};
   const struct {
-    std::string_view driver, version, bus;
-  } expected[] = {{"", "3.4.0.99", "11"},  // its entries tell nothing of the driver
-                  {"Simulated RAID", "3.4.99", "11"},
-                  {"Simulated RAID", "3.4.99", "11"},
-                  {"nqnka", "70.4000.0.100", "11"},
-                  {"nqnka", "70.4000.0.100", "12"},
-                  {"smartpqi", "70.4000.0.100", "11"}};
+    std::string_view driver, version, bus, slot;
+  } expected[] = {{"", "3.4.0.99", "11", "6"},  // its entries tell nothing of the driver
+                  {"Simulated RAID", "3.4.99", "11", "1"},
+                  {"Simulated RAID", "3.4.99", "11", "2"},
+                  {"nqnka", "70.4000.0.100", "11", "3"},
+                  {"nqnka", "70.4000.0.100", "12", "5"},
+                  {"smartpqi", "70.4000.0.100", "11", "4"}};
   const Device::Devices controllers = discovered();
   ASSERT_EQ(controllers.size(), std::size(expected));
   for (std::size_t i = 0; i < controllers.size(); ++i) {
@@ -46,6 +46,7 @@ TEST(DiscoverArrayController, FindsControllersBehindEachDriver) {
     EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_DRIVER_NAME), expected[i].driver) << i;
     EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_DRIVER_VERSION), expected[i].version) << i;
     EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_PCI_BUS), expected[i].bus) << i;
+    EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_SLOT), expected[i].slot) << i;
     EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_DEVICE_ID_HEX), "9005028F") << i;
     EXPECT_EQ(controller.getValueFor(names::ATTR_NAME_MARKETING_NAME), "Kestro Array ZANTRO 0800") << i;
   }
