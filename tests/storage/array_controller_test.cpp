@@ -6,10 +6,8 @@
 #include "base/text.hpp"
 #include "simulator/kestro_array.hpp"
 #include "storage/catalogue.hpp"
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
-#include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "tests/support/machine.hpp"
@@ -102,22 +100,30 @@ TEST(ArrayController, TakesNewFirmware) {
 }
 
 TEST(PhysicalDrive, IsAskedThroughItsController) {
+  using Status = payload::PHYSICAL_DRIVE_STATUS;
+  constexpr Core::Rule<Status> rules[] = {{names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&Status::sDriveModel>}};
+  using Operations::ask;
   const Machine machine{"controller", "sas-drive", "sata-drive model=\"XY 100\""};
   const auto root = discovered();
   const auto controller = root->children().front();
   const auto orphan = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::spare);
-  SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> identify(1);
-  Core::OperationReturn result;
-  EXPECT_FALSE(DeviceCommandReturn::executeCommand(identify, *orphan, result));
-  EXPECT_EQ(result.getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_FAILURE);
+  const Core::OperationReturn unanswered = ask<IdentifyPhysicalDriveTrait>(*orphan, rules);
+  EXPECT_EQ(unanswered.getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_FAILURE);
 
   controller->receive(orphan);
   EXPECT_EQ(orphan->toString(), controller->toString() + ",PD:1");
-  EXPECT_TRUE(identify(*orphan));
-  EXPECT_EQ(trimmed(field_text(identify.result()->sDriveModel)), "ATA XY 100");
+  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules));
+  EXPECT_EQ(trimmed(orphan->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA XY 100");
   const auto again = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::data);
   EXPECT_EQ(&controller->receive(again), orphan.get());
   EXPECT_EQ(orphan->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_DATA);
+
+  Core::OperationReturn result;
+  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
+  machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
+  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
+  EXPECT_FALSE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << "it isn't known any more";
+  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result)) << "not after one that failed";
 }
 
 }  // namespace

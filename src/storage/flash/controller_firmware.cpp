@@ -1,11 +1,10 @@
-#include "storage/flash/write_flash_array_controller_firmware.hpp"
-
+// Brings new firmware to a RAID controller. The controller collects the image in segments, and runs it after a reboot.
 #include <algorithm>
 
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_arguments.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/schema/array_controller.hpp"
 
 namespace Operations {
 
@@ -28,13 +27,7 @@ Core::CapabilityClass argument(std::string_view name, std::string_view type, std
   return {name, type, names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE, range};
 }
 
-}  // namespace
-
-WriteFlashArrayControllerFirmware::WriteFlashArrayControllerFirmware()
-    : OperationFor(
-          {.name = names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE, .kind = Kind::write, .filter = filter}) {}
-
-Core::Capability WriteFlashArrayControllerFirmware::getCapability(Core::Device& device) const {
+Core::Capability choices(Core::Device& device) {
   using Core::CapabilityInstance;
   const auto add_buffer = [](Core::Capability& parent) {
     Core::Capability& address = parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open));
@@ -67,28 +60,10 @@ Core::Capability WriteFlashArrayControllerFirmware::getCapability(Core::Device& 
   return root;
 }
 
-Core::OperationReturn WriteFlashArrayControllerFirmware::visit(ArrayController& controller) {
-  Core::OperationReturn result;
-  const std::string& command = getArgValue(names::ATTR_NAME_CMD);
-  if (ArrayController::IsOFARunning(controller) || ArrayController::IsOFADelayedOrPending(controller)) {
-    result.Fail(names::ATTR_VALUE_STATUS_FAILED,
-                {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
-  } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
-    result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
-  } else if (hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) && hasArgument(names::ATTR_NAME_BUFFER_SIZE)) {
-    if (const auto image = imageArgument(*this, result)) flash(controller, *image, Source::buffer, result);
-  } else if (!hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_FIRMWARE_FILE_NAME}});
-  } else {
-    const auto image = ReadFileData(getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
-    if (!image.empty()) flash(controller, image, Source::file, result);
-  }
-  return result;
-}
+enum class Source { buffer, file };
 
-void WriteFlashArrayControllerFirmware::flash(ArrayController& controller, host::ConstBytes image, Source source,
-                                              Core::OperationReturn& result) {
+void transfer(ArrayController& controller, const DeviceOperation& operation, host::ConstBytes image, Source source,
+              OperationReturn& result) {
   constexpr std::size_t segment_size = sizeof(payload::COLLECT_BUFFER_PAYLOAD);
   const std::size_t count = (image.size() + segment_size - 1) / segment_size;
   if (count == 0) return;
@@ -105,20 +80,47 @@ void WriteFlashArrayControllerFirmware::flash(ArrayController& controller, host:
     const host::ConstBytes segment = image.subspan(offset, std::min(segment_size, image.size() - offset));
     const auto place =
         static_cast<std::uint32_t>((number & 0xFF) | (count & 0xFF) << 8 | (number >> 8) << 16 | (count >> 8) << 24);
-    const bool sent = DeviceCommandReturn::executeCommand(SetControllerCommand<CollectBufferTrait>(segment, place),
-                                                          controller, result);
+    const bool sent = executeCommand(SetControllerCommand<CollectBufferTrait>(segment, place), controller, result);
     Common::DebugLogger::Log(2, "Firmware segment (%zu B) %zu/%zu %s", segment.size(), number, count,
                              sent ? "transferred" : "failed to transfer");
     if (!sent)
       result.Publish(names::ATTR_NAME_COMMAND_NAME,
                      "Collect Buffer, segment " + std::to_string(number) + " of " + std::to_string(count));
   }
-  const bool option = getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
+  const bool option = operation.getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
   NoTransferControllerCommand<FlashControllerFirmwareTrait> start(option ? 2 : 0);
   if (source == Source::buffer && !option) start.SetTimeout(60);
-  if (result && !DeviceCommandReturn::executeCommand(start, controller, result))
+  if (result && !executeCommand(start, controller, result))
     result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
   if (source == Source::file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
 }
+
+/// Takes the image from memory or from a file.
+OperationReturn flash(ArrayController& controller, const DeviceOperation& operation) {
+  OperationReturn result;
+  const std::string& command = operation.getArgValue(names::ATTR_NAME_CMD);
+  if (ArrayController::IsOFARunning(controller) || ArrayController::IsOFADelayedOrPending(controller)) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILED,
+                {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
+  } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
+    result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
+  } else if (operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) &&
+             operation.hasArgument(names::ATTR_NAME_BUFFER_SIZE)) {
+    if (const auto image = imageArgument(operation, result))
+      transfer(controller, operation, *image, Source::buffer, result);
+  } else if (!operation.hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
+                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_FIRMWARE_FILE_NAME}});
+  } else {
+    const auto image = ReadFileData(operation.getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
+    if (!image.empty()) transfer(controller, operation, image, Source::file, result);
+  }
+  return result;
+}
+
+const Core::OperationRows rows = {
+    {names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE, Kind::write, on<flash>, filter, choices}};
+
+}  // namespace
 
 }  // namespace Operations

@@ -1,18 +1,14 @@
-#include "storage/operations/read/controller/read_array_controller_info.hpp"
-
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
+// Reads what a RAID controller is, what it can do and how it is.
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
-#include "storage/operations/settings/write_bus_rescan_type.hpp"
+#include "storage/operations/settings/bus_rescan.hpp"
 
 namespace Operations {
 
 namespace {
 
-using DeviceCommandReturn::executeCommand;
-
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
-void publish_state(const ControllerReplies& replies, Core::OperationReturn& result) {
+void publish_state(const ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
   SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
   if (executeCommand(subsystem, controller, result)) publishSubsystemSystemInfo(replies, *subsystem.result());
@@ -39,11 +35,11 @@ void publish_state(const ControllerReplies& replies, Core::OperationReturn& resu
 }
 
 /// In the order in which one can build on another.
-void publish_all(ControllerReplies& replies, Core::OperationReturn& result) {
+void publish_all(ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
   SenseControllerCommand<SenseFeaturePagesTrait> features;
   if (replies.senseFeatureSupported && features(controller)) replies.senseFeature = features.result();
-  if (WriteBusRescanType::isDiscoveryBusScanAllowed()) controller.rescanScsiBus();
+  if (isDiscoveryBusScanAllowed()) controller.rescanScsiBus();
 
   publishExpansionAbility(replies);
   publishControllerAndHBAModeInfo(replies);
@@ -56,16 +52,9 @@ void publish_all(ControllerReplies& replies, Core::OperationReturn& result) {
   publishProductInfo(replies);
 }
 
-}  // namespace
-
-ReadArrayControllerInfo::ReadArrayControllerInfo()
-    : OperationFor({.name = names::OPERATION_READ_ARRAY_CONTROLLER_INFO,
-                    .kind = Kind::read,
-                    .modifier = EnTypeModifier::twice}) {}
-
-Core::OperationReturn ReadArrayControllerInfo::visit(Schema::ArrayController& controller) {
-  const bool first = !getOperationContext().isBottomUp;
-  Core::OperationReturn result;
+OperationReturn read_controller(Schema::ArrayController& controller, const DeviceOperation& operation) {
+  const bool first = !operation.getOperationContext().isBottomUp;
+  OperationReturn result;
   SenseControllerCommand<IdentifyControllerTrait> identify;
   const bool identified = executeCommand(identify, controller, result);
   if (first) publishModelInfo(controller);
@@ -80,5 +69,12 @@ Core::OperationReturn ReadArrayControllerInfo::visit(Schema::ArrayController& co
   if (!result) controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);
   return result;
 }
+
+const Core::OperationRows rows = {{.name = names::OPERATION_READ_ARRAY_CONTROLLER_INFO,
+                                   .kind = Kind::read,
+                                   .perform = on<read_controller>,
+                                   .modifier = EnTypeModifier::twice}};
+
+}  // namespace
 
 }  // namespace Operations
