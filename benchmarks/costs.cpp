@@ -80,7 +80,7 @@ void flash() {
   const auto storage = hal::open_storage(nullptr);
   storage->reenumerate();
   const std::string id = *storage->getAttachedDevices("").begin();
-  const double engine = processor_time([&] { expect(storage->KA_Flash(id, image)); });
+  const double engine = processor_time([&] { expect(storage->commands().KA_Flash(id, image)); });
   std::printf("bare commands %.1f ms, engine %.1f ms: %.2f to 1 (3 to 1 at most)\n", bare, engine, engine / bare);
 }
 

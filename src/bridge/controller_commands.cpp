@@ -12,7 +12,7 @@ namespace hal {
 namespace {
 
 template <class Trait>
-StorageApiInterface::Bytes payload_of(const SenseControllerCommand<Trait>& command) {
+DeviceCommands::Bytes payload_of(const SenseControllerCommand<Trait>& command) {
   const auto bytes = command.result().bytes();
   return {bytes.begin(), bytes.begin() + std::min(bytes.size(), sizeof(typename Trait::Payload))};
 }
@@ -38,7 +38,7 @@ std::optional<StorageApiVantle::Drive> StorageApiVantle::drive(const std::string
   return Drive{controller, *value, "(disk " + number};
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
   SenseControllerCommand<IdentifyControllerTrait> command;
@@ -46,7 +46,7 @@ std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_IdentifyControl
   return payload_of(command);
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDrive(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDrive(const std::string& id) {
   const Lock lock(*this);
   const auto target = drive(id);
   if (!target) return std::nullopt;
@@ -92,7 +92,7 @@ bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstByte
   return true;
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_ReadDeferredUpdate(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_ReadDeferredUpdate(const std::string& id) {
   const Lock lock(*this);
   const auto target = drive(id);
   if (!target) return std::nullopt;
@@ -113,7 +113,7 @@ bool StorageApiVantle::BMIC_SetDeferredUpdateStatus(const std::string& id, std::
       "Set Deferred Update Status " + target->name + ", status 0x" + Extensions::Number::toHex(status, true) + ")");
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::BMIC_SenseDeferredUpdateStatus(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_SenseDeferredUpdateStatus(const std::string& id) {
   const Lock lock(*this);
   const auto target = drive(id);
   if (!target) return std::nullopt;

@@ -117,8 +117,8 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   return succeeded;
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::receive(const std::string& id, const CDB& block,
-                                                                    std::size_t size, const std::string& description) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string& id, const CDB& block,
+                                                               std::size_t size, const std::string& description) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   Bytes data(size);
@@ -144,18 +144,18 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
   return sent;
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {
   constexpr std::size_t size = 95;
   return receive(id, Inquiry(size, false, 0), size, "SCSI Inquiry");
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_GetVPDPage(const std::string& id, int page,
-                                                                            std::size_t size) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_GetVPDPage(const std::string& id, int page,
+                                                                       std::size_t size) {
   return receive(id, Inquiry(size, true, page), size, with_hex("SCSI Inquiry VPD page 0x", page));
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ModeSense(const std::string& id, int page, int subpage,
-                                                                           std::size_t size) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_ModeSense(const std::string& id, int page, int subpage,
+                                                                      std::size_t size) {
   return receive(id, ModeSense10(size, page, subpage, PC_CURRENT, true, false), size,
                  with_hex("SCSI Mode Sense, page 0x", page) + (subpage ? with_hex(" subpage 0x", subpage) : ""));
 }
@@ -167,8 +167,8 @@ std::optional<_WriteBufferModes> StorageApiVantle::SCSI_GetSupportedWriteBufferM
   return std::nullopt;
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::SCSI_ReadBuffer(const std::string& id, int mode,
-                                                                            std::size_t size) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_ReadBuffer(const std::string& id, int mode,
+                                                                       std::size_t size) {
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive) return std::nullopt;
@@ -200,19 +200,19 @@ bool StorageApiVantle::are_whole_blocks(std::size_t size) const {
   return false;
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_IdentifyDevice(const std::string& id) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::ATA_IdentifyDevice(const std::string& id) {
   return receive(id, ATAIdentifyDevice(), ata_block, "ATA Identify Device");
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_ReadLogExt(const std::string& id, int log, int page,
-                                                                           std::size_t size) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::ATA_ReadLogExt(const std::string& id, int log, int page,
+                                                                      std::size_t size) {
   if (!are_whole_blocks(size)) return std::nullopt;
   return receive(id, ATAReadLogExt(log, page, size / ata_block), size,
                  with_hex("ATA ReadLogExt 0x", log) + with_hex("/0x", page));
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::ATA_SMARTReadLog(const std::string& id, int log, int page,
-                                                                             std::size_t size) {
+std::optional<DeviceCommands::Bytes> StorageApiVantle::ATA_SMARTReadLog(const std::string& id, int log, int page,
+                                                                        std::size_t size) {
   if (!are_whole_blocks(size)) return std::nullopt;
   const std::size_t before = static_cast<std::size_t>(page) * ata_block;  // the command always begins with page 0
   auto pages = receive(id, ATASMARTReadLog(log, page, (before + size) / ata_block), before + size,
@@ -237,12 +237,19 @@ bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes i
   return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, heartbeat);
 }
 
-std::optional<StorageApiInterface::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
+std::string StorageApiVantle::boot_strap_label(const Core::Device& controller, const char* request) const {
+  const std::string id = id_of(controller), label = id + request;
+  log("\n%u: Sending%srequest to device %s\n", CommonThread::getCurrentThreadID(), label.c_str(), id.c_str());
+  return label;
+}
+
+std::optional<DeviceCommands::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
+  if (!controller) return std::nullopt;
   Bytes data(size);
-  if (!controller || !send(*controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
-    return std::nullopt;
+  const std::string label = boot_strap_label(*controller, " Kestro Array Read Boot Strap ");
+  if (!send(*controller, Road::request, ReadI2CDevice(size), data, label)) return std::nullopt;
   return data;
 }
 
@@ -250,7 +257,7 @@ bool StorageApiVantle::KA_WriteBootStrap(const std::string& id, ConstBytes data,
   const Lock lock(*this);
   const Device controller = findDevice(id);
   return controller && send(*controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
-                            "Kestro Array Write Boot Strap");
+                            boot_strap_label(*controller, " Kestro Array Write Boot Strap "));
 }
 
 }  // namespace hal

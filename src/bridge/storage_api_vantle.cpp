@@ -7,6 +7,7 @@
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/catalogue.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
 #include "storage/schema/mod_root.hpp"
@@ -15,7 +16,19 @@ namespace hal {
 
 namespace {
 
+using Common::DebugLogger;
+
 unsigned thread_number() { return CommonThread::getCurrentThreadID(); }
+
+/// What the library tells of its search for adapters.
+class SearchLog : public Common::OutputStream {
+ public:
+  explicit SearchLog(PrintInterface& log) : log_(log) {}
+  void Accept(std::string_view text) override { log_.print(std::string(text).c_str()); }
+
+ private:
+  PrintInterface& log_;
+};
 
 std::shared_ptr<Core::Device> start_library() {
   Interface::VantleMod::InitializeModule(false);
@@ -33,14 +46,10 @@ std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
 }
 
 StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {
-#define NAME(symbol, text)            \
-  translation_[symbol] = names::text; \
-  by_symbol[#symbol] = names::text;
-#define VALUE(symbol, text) by_symbol[#symbol] = symbol = names::text;
-#include "bridge/symbols.def"
-#undef NAME
-#undef VALUE
+  if (log_) DebugLogger::RegisterDebugOutputStream(DebugLogger::roads, std::make_shared<SearchLog>(*log_));
 }
+
+StorageApiVantle::~StorageApiVantle() { DebugLogger::UnRegisterAllDebugOutputStreams(); }
 
 void StorageApiVantle::log(const char* format, ...) const {
   if (!log_) return;
@@ -92,11 +101,10 @@ bool StorageApiVantle::exists(const std::string& id) {
   return findDevice(id) != nullptr;
 }
 
-std::string StorageApiVantle::getAttribute(const std::string& id, const std::string& name) {
+std::string StorageApiVantle::getAttribute(const std::string& id, std::string_view name) {
   const Lock lock(*this);
   const Device device = findDevice(id);
-  const auto translated = translation_.find(name);
-  return device ? attribute(*device, translated != translation_.end() ? translated->second : name) : "";
+  return device ? attribute(*device, name) : "";
 }
 
 StorageApiInterface::Identities StorageApiVantle::getAttachedDevices(const std::string& id) {

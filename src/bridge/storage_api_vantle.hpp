@@ -1,7 +1,6 @@
 // The engine's storage hardware: its requests become operations on the devices of the storage library.
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,21 +17,23 @@ namespace hal {
 
 /// A device's identity is its unique id in the library; the empty one names the root. Every request leaves lines in the
 /// log, and a failed one says there which device, which step and which status.
-class StorageApiVantle : public StorageApiInterface {
+class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
  public:
   FW_EXCEPTION(FailedInitializeLibraryException, RuntimeExceptionBase, "Failed to initialize the VantleAPI library");
 
   /// The log can be null. The tree is empty until reenumerate().
   explicit StorageApiVantle(PrintInterface* log);
+  ~StorageApiVantle() override;
 
   void refresh(const std::string& id) override;
   void refresh() override { refresh(""); }
   void reenumerate(const std::string& id) override;
   void reenumerate() override { reenumerate(""); }
   bool exists(const std::string& id) override;
-  std::string getAttribute(const std::string& id, const std::string& name) override;
+  std::string getAttribute(const std::string& id, std::string_view name) override;
   Identities getAttachedDevices(const std::string& id) override;
   Identities getAssociatedDevices(const std::string& id) override;
+  DeviceCommands& commands() override { return *this; }
 
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override;
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) override;
@@ -102,6 +103,8 @@ class StorageApiVantle : public StorageApiInterface {
   bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;
   bool switch_hotplug_events(const std::string& id, bool on);
+  /// Announces a request for the boot-strap data. Returns what it is called in the log.
+  std::string boot_strap_label(const Core::Device& controller, const char* request) const;
 
   /// `otherwise` for a device that isn't behind an adapter.
   Road road_to(const Device& device, Road otherwise) const;
@@ -127,7 +130,6 @@ class StorageApiVantle : public StorageApiInterface {
   std::optional<Drive> drive(const std::string& id) const;
 
   PrintInterface* const log_;
-  std::map<std::string, std::string, std::less<>> translation_;
   const Device root_;
 };
 

@@ -89,7 +89,7 @@ TEST_F(RawCommands, SendImagesInSegments) {
     drive->Publish(names::ATTR_NAME_INTERFACE, each.interface);
     beats.count = 0;
     const Bytes image(each.size, 0xA5);
-    const hal::ImageSent sent = storage->SCSI_WriteBuffer("D", image, each.mode, 0, each.activate, beats);
+    const hal::ImageSent sent = storage->commands().SCSI_WriteBuffer("D", image, each.mode, 0, each.activate, beats);
     EXPECT_EQ(drive->blocks(), each.blocks);
     EXPECT_EQ(sent.all, each.all);
     EXPECT_EQ(sent.all_but_last, each.all_but_last);
@@ -97,9 +97,9 @@ TEST_F(RawCommands, SendImagesInSegments) {
   }
 
   drive->sent.clear();
-  EXPECT_TRUE(storage->ATA_DownloadMicrocode("D", Bytes(100 * 1024), 0x0E, true, beats));
+  EXPECT_TRUE(storage->commands().ATA_DownloadMicrocode("D", Bytes(100 * 1024), 0x0E, true, beats));
   EXPECT_EQ(drive->sent.size(), 5) << "64, 64, 64 and 8 blocks, and the activation";
-  EXPECT_FALSE(storage->ATA_DownloadMicrocode("D", Bytes(1000), 0x0E, true, beats));
+  EXPECT_FALSE(storage->commands().ATA_DownloadMicrocode("D", Bytes(1000), 0x0E, true, beats));
   EXPECT_EQ(drive->sent.size(), 5);
 }
 
@@ -119,7 +119,7 @@ TEST_F(RawCommands, AreSentTwiceUnlessTheDeviceRejectsThem) {
     SCOPED_TRACE(testing::PrintToString(answers.size()));
     drive->sent.clear();
     drive->answers = answers;
-    EXPECT_EQ(storage->SCSI_Inquiry("D").has_value(), good);
+    EXPECT_EQ(storage->commands().SCSI_Inquiry("D").has_value(), good);
     EXPECT_EQ(drive->sent.size(), sent);
   }
 }
@@ -129,18 +129,19 @@ TEST_F(RawCommands, BringData) {
   Bytes pages(1024, 1);
   std::fill_n(pages.begin() + 512, 512, 2);
   drive->answers = {{.data = pages}, {.data = pages}};
-  EXPECT_EQ(storage->ATA_SMARTReadLog("D", 6, 1, 512), Bytes(512, 2)) << "only the page that was asked for";
-  EXPECT_EQ(storage->SCSI_ReadBuffer("D", 2, 1024), pages);
-  EXPECT_FALSE(storage->ATA_ReadLogExt("D", 4, 0, 1000));
+  EXPECT_EQ(storage->commands().ATA_SMARTReadLog("D", 6, 1, 512), Bytes(512, 2)) << "only the page that was asked for";
+  EXPECT_EQ(storage->commands().SCSI_ReadBuffer("D", 2, 1024), pages);
+  EXPECT_FALSE(storage->commands().ATA_ReadLogExt("D", 4, 0, 1000));
 
   controller->answers = {{.data = pages}};
-  EXPECT_EQ(storage->KA_ReadBootStrap("C", 1024), pages);
-  EXPECT_TRUE(storage->KA_WriteBootStrap("C", Bytes{7}, 0x7FD));
+  EXPECT_EQ(storage->commands().KA_ReadBootStrap("C", 1024), pages);
+  EXPECT_TRUE(storage->commands().KA_WriteBootStrap("C", Bytes{7}, 0x7FD));
   EXPECT_EQ(controller->blocks(), (Texts{"26000000000042"
                                          "00D401000000000000",
                                          "2700FD07010042"
                                          "00D401000000000000"}));
   EXPECT_EQ(controller->sent[1].data, Bytes{7});
+  EXPECT_TRUE(log.has(": SendingC Kestro Array Read Boot Strap request to device C\n")) << log.text;
 }
 
 TEST_F(RawCommands, GoToDrivesBehindAnAdapterAsRequests) {
@@ -157,12 +158,12 @@ TEST_F(RawCommands, GoToDrivesBehindAnAdapterAsRequests) {
       {{0x70, 0, 5}, false}};
   for (const auto& [sense, good] : cases) {
     drive->sense = sense;
-    EXPECT_EQ(storage->ATA_DeviceReset("D"), good) << testing::PrintToString(sense);
+    EXPECT_EQ(storage->commands().ATA_DeviceReset("D"), good) << testing::PrintToString(sense);
   }
   EXPECT_TRUE(log.has("failed *\n    senseData 03:00 ..... 0x00050070\n")) << log.text;
   drive->sense.clear();
   drive->answers = {{.sent = false}};
-  EXPECT_FALSE(storage->ATA_DeviceReset("D")) << "all is zero, but nothing was sent";
+  EXPECT_FALSE(storage->commands().ATA_DeviceReset("D")) << "all is zero, but nothing was sent";
 }
 
 TEST_F(RawCommands, HandPackagesToTheController) {
@@ -171,7 +172,7 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   Bytes package(2 * chunk + 1, 0xA5);
   package[chunk] = 1;
   const Texts blocks = {"27003403010036800012", "27003403020036800012", "27003403030036800012"};
-  EXPECT_TRUE(storage->BMIC_WriteDeferredUpdate("D", package, beats));
+  EXPECT_TRUE(storage->commands().BMIC_WriteDeferredUpdate("D", package, beats));
   EXPECT_EQ(controller->blocks(), blocks);
   EXPECT_EQ(beats.count, 4);
   Bytes sent;
@@ -181,31 +182,31 @@ TEST_F(RawCommands, HandPackagesToTheController) {
 
   controller->sent.clear();
   controller->answers = {{}, rejected};
-  EXPECT_FALSE(storage->BMIC_WriteDeferredUpdate("D", package, beats));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", package, beats));
   EXPECT_EQ(controller->blocks(), (Texts{blocks[0], blocks[1]}));
 
   controller->sent.clear();
-  EXPECT_FALSE(storage->BMIC_WriteDeferredUpdate("D", Bytes(255 * chunk + 1), beats));
-  EXPECT_FALSE(storage->BMIC_WriteDeferredUpdate("D", {}, beats));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", Bytes(255 * chunk + 1), beats));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", {}, beats));
   EXPECT_TRUE(controller->sent.empty()) << "its numbers have a byte each";
   EXPECT_TRUE(log.has("A package of 8355841 bytes can't be sent")) << log.text;
 
-  EXPECT_TRUE(storage->BMIC_SetDeferredUpdateStatus("D", 5));
-  EXPECT_EQ(storage->BMIC_SenseDeferredUpdateStatus("D")->size(), 156);
-  EXPECT_EQ(storage->BMIC_ReadDeferredUpdate("D")->size(), chunk);
-  EXPECT_EQ(storage->BMIC_IdentifyPhysicalDrive("D")->size(), 3072);
+  EXPECT_TRUE(storage->commands().BMIC_SetDeferredUpdateStatus("D", 5));
+  EXPECT_EQ(storage->commands().BMIC_SenseDeferredUpdateStatus("D")->size(), 156);
+  EXPECT_EQ(storage->commands().BMIC_ReadDeferredUpdate("D")->size(), chunk);
+  EXPECT_EQ(storage->commands().BMIC_IdentifyPhysicalDrive("D")->size(), 3072);
   EXPECT_EQ(controller->blocks(),
             (Texts{"27003400000037000412", "26003400000027009C12", "26000000123426000101", "260034000000150C0012"}));
 }
 
 TEST_F(RawCommands, PauseAndResumeAController) {
   put_behind_controller();
-  EXPECT_FALSE(storage->BMIC_PauseHotplugEvents("C")) << "its status isn't known to be good";
+  EXPECT_FALSE(storage->commands().BMIC_PauseHotplugEvents("C")) << "its status isn't known to be good";
   EXPECT_TRUE(log.has("CONTROLLER_STATUS_NOT_OK\n")) << log.text;
-  EXPECT_TRUE(storage->BMIC_PauseBackgroundActivity("C"));
-  EXPECT_TRUE(storage->BMIC_ResumeBackgroundActivity("C"));
+  EXPECT_TRUE(storage->commands().BMIC_PauseBackgroundActivity("C"));
+  EXPECT_TRUE(storage->commands().BMIC_ResumeBackgroundActivity("C"));
   controller->answers = {rejected};
-  EXPECT_FALSE(storage->BMIC_PauseBackgroundActivity("C"));
+  EXPECT_FALSE(storage->commands().BMIC_PauseBackgroundActivity("C"));
   EXPECT_EQ(controller->blocks(), (Texts{"27000000000098000000", "27000000000099000000", "27000000000098000000"}));
 }
 

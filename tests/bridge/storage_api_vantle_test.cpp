@@ -16,9 +16,8 @@ namespace {
 using hal::StorageApiInterface;
 using simulator::Fault;
 using simulator::Passage;
-using S = hal::AttributeSymbols;
 
-const StorageApiInterface::Bytes image = simulator::firmware_image("controller", "5.10", 40000);
+const hal::DeviceCommands::Bytes image = simulator::firmware_image("controller", "5.10", 40000);
 
 /// A host with a controller that the engine has found.
 struct Found {
@@ -43,11 +42,11 @@ TEST(Controller, IsFoundAndFlashedAndRunsItsNewFirmwareAfterAReboot) {
     return **system.getDeviceTree()->getChildren().begin();
   };
   EXPECT_TRUE(controller().isType(hal::TypeKestroArray));
-  EXPECT_EQ(controller().getAttr(&S::CtrlAttrFirmware), "5.00");
-  EXPECT_TRUE(hardware.KA_Flash(controller().getID(), image));
-  EXPECT_EQ(controller().getAttr(&S::CtrlAttrFirmware), "5.00");
+  EXPECT_EQ(controller().getAttr(names::ATTR_NAME_FIRMWARE_VERSION), "5.00");
+  EXPECT_TRUE(hardware.commands().KA_Flash(controller().getID(), image));
+  EXPECT_EQ(controller().getAttr(names::ATTR_NAME_FIRMWARE_VERSION), "5.00");
   machine->reboot();
-  EXPECT_EQ(controller().getAttr(&S::CtrlAttrFirmware), "5.10");
+  EXPECT_EQ(controller().getAttr(names::ATTR_NAME_FIRMWARE_VERSION), "5.10");
 }
 
 TEST(Controller, IsNeverSaidToBeFlashedWithoutTheWholeImage) {
@@ -55,7 +54,7 @@ TEST(Controller, IsNeverSaidToBeFlashedWithoutTheWholeImage) {
   {
     const Found found;
     const std::size_t before = found.machine->traffic.log().size();
-    EXPECT_TRUE(found.storage->KA_Flash(found.controller, image));
+    EXPECT_TRUE(found.storage->commands().KA_Flash(found.controller, image));
     commands = found.machine->traffic.log();
     commands.erase(commands.begin(), commands.begin() + static_cast<std::ptrdiff_t>(before));
     EXPECT_EQ(commands.size(), 7) << "pause, free, three segments, flash, resume";
@@ -65,19 +64,19 @@ TEST(Controller, IsNeverSaidToBeFlashedWithoutTheWholeImage) {
       SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
       Found found;
       found.machine->traffic.disturb(fault, [&](const Passage& passage) { return passage.block == command.block; });
-      const bool flashed = found.storage->KA_Flash(found.controller, image);
+      const bool flashed = found.storage->commands().KA_Flash(found.controller, image);
       EXPECT_EQ(flashed, found.simulated().firmware().pending() == "5.10");
       const bool carries_firmware = command.sent != 0 || command.block.at(6) == 0xF7;
       EXPECT_EQ(flashed, !carries_firmware || fault > Fault::failed);
       EXPECT_EQ(found.machine->traffic.log().back().block.at(6), 0x99) << "the controller works on";
-      EXPECT_TRUE(found.storage->KA_Flash(found.controller, image)) << "the fault is over";
+      EXPECT_TRUE(found.storage->commands().KA_Flash(found.controller, image)) << "the fault is over";
     }
 }
 
 TEST(Controller, LeavesALineOnWhereItsFlashFailed) {
   Found found;
   found.machine->traffic.disturb(Fault::failed, [](const Passage& passage) { return passage.block.at(5) == 2; });
-  EXPECT_FALSE(found.storage->KA_Flash(found.controller, image));
+  EXPECT_FALSE(found.storage->commands().KA_Flash(found.controller, image));
   EXPECT_TRUE(
       found.log.has(found.controller + ": Collect Buffer, segment 2 of 3 ended with ATTR_VALUE_STATUS_FAILURE\n"))
       << found.log.text;
@@ -85,22 +84,33 @@ TEST(Controller, LeavesALineOnWhereItsFlashFailed) {
 
   auto damaged = image;
   damaged.back() ^= 1;
-  EXPECT_FALSE(found.storage->KA_Flash(found.controller, damaged));
+  EXPECT_FALSE(found.storage->commands().KA_Flash(found.controller, damaged));
   EXPECT_TRUE(found.log.has(found.controller + ": Flash Controller Firmware ended with")) << found.log.text;
   EXPECT_TRUE(found.log.has("      Invalid ROM image.\n"));
 }
 
 TEST(Controller, IsReadAgainByItself) {
   Found found;
-  const auto& firmware = found.storage->CtrlAttrFirmware;
-  EXPECT_TRUE(found.storage->KA_Flash(found.controller, image));
+  const auto& firmware = names::ATTR_NAME_FIRMWARE_VERSION;
+  EXPECT_TRUE(found.storage->commands().KA_Flash(found.controller, image));
   found.machine->reboot();
   found.storage->refresh();
   EXPECT_EQ(found.storage->getAttribute(found.controller, firmware), "5.00") << "a refresh reads only the device";
   found.storage->refresh(found.controller);
   EXPECT_EQ(found.storage->getAttribute(found.controller, firmware), "5.10");
-  EXPECT_EQ(found.storage->getAttribute(found.controller, "ATTR_NAME_FIRMWARE_VERSION"), "5.10");
-  EXPECT_EQ(found.storage->getAttribute(found.controller, found.storage->CtrlAttrState), "") << "no such attribute";
+}
+
+TEST(Host, TellsInItsLogWhoWasAskedForControllers) {
+  const Machine machine{"controller driver=legacy", "controller driver=legacy"};
+  machine->entries["/proc/driver/zciss/zciss0"] = [] { return "Board ID: 0x08009005\nPCI ID: 0x028F9005\n"; };
+  StorageLog log;
+  hal::open_storage(&log)->reenumerate();
+  for (const char* line :
+       {"Asked /dev/zciss-c0d0 for controllers: it can't be opened\n",
+        "Asked /proc/driver/zciss for controllers: 1 listed", "Asked /proc/driver/qnka for controllers: 2 listed\n",
+        "Asked /proc/driver/qndka for controllers: 0 listed\n", "Asked nqnka.api for controllers: no answer, status ",
+        "Asked smartpqi.api for controllers: no answer, status "})
+    EXPECT_TRUE(log.has(line)) << line << log.text;
 }
 
 /// Each request, and whether it brought or did anything.
@@ -111,37 +121,37 @@ const std::pair<const char*, Request> requests[] = {
 #call, [](StorageApiInterface & s, const std::string& id) { return static_cast<bool>(s.call); } \
   }
     REQUEST(exists(id)),
-    REQUEST(getAttribute(id, s.AttrType).size()),
+    REQUEST(getAttribute(id, names::ATTR_NAME_TYPE).size()),
     REQUEST(getAttachedDevices(id).size()),
     REQUEST(getAssociatedDevices(id).size()),
-    REQUEST(SCSI_Inquiry(id)),
-    REQUEST(SCSI_ModeSense(id, 9, 0, 24)),
-    REQUEST(SCSI_GetVPDPage(id, 0xD0, 60)),
-    REQUEST(SCSI_GetSupportedWriteBufferModes(id)),
-    REQUEST(SCSI_ReadBuffer(id, 2, 512)),
-    REQUEST(SCSI_WriteBuffer(id, image, 0x0E, 0, true)),
-    REQUEST(ATA_IdentifyDevice(id)),
-    REQUEST(ATA_ReadLogExt(id, 0, 0, 512)),
-    REQUEST(ATA_SMARTReadLog(id, 0, 0, 512)),
-    REQUEST(ATA_DownloadMicrocode(id, {image.data(), 512}, 0x0E, true)),
-    REQUEST(ATA_DeviceReset(id)),
-    REQUEST(NVME_WriteBuffer(id, image)),
-    REQUEST(NVME_NDU_Check(id)),
-    REQUEST(BMIC_IdentifyController(id)),
-    REQUEST(BMIC_IdentifyPhysicalDrive(id)),
-    REQUEST(BMIC_WriteDeferredUpdate(id, image)),
-    REQUEST(BMIC_ReadDeferredUpdate(id)),
-    REQUEST(BMIC_SetDeferredUpdateStatus(id, 1)),
-    REQUEST(BMIC_SenseDeferredUpdateStatus(id)),
-    REQUEST(BMIC_PauseBackgroundActivity(id)),
-    REQUEST(BMIC_ResumeBackgroundActivity(id)),
-    REQUEST(BMIC_PauseHotplugEvents(id)),
-    REQUEST(BMIC_ResumeHotplugEvents(id)),
-    REQUEST(PerformRequeryOperation(id)),
-    REQUEST(KA_Flash(id, image)),
-    REQUEST(KA_ReadBootStrap(id, 2048)),
-    REQUEST(KA_WriteBootStrap(id, {image.data(), 1}, 0)),
-    REQUEST(SEP_Flash(id, image)),
+    REQUEST(commands().SCSI_Inquiry(id)),
+    REQUEST(commands().SCSI_ModeSense(id, 9, 0, 24)),
+    REQUEST(commands().SCSI_GetVPDPage(id, 0xD0, 60)),
+    REQUEST(commands().SCSI_GetSupportedWriteBufferModes(id)),
+    REQUEST(commands().SCSI_ReadBuffer(id, 2, 512)),
+    REQUEST(commands().SCSI_WriteBuffer(id, image, 0x0E, 0, true)),
+    REQUEST(commands().ATA_IdentifyDevice(id)),
+    REQUEST(commands().ATA_ReadLogExt(id, 0, 0, 512)),
+    REQUEST(commands().ATA_SMARTReadLog(id, 0, 0, 512)),
+    REQUEST(commands().ATA_DownloadMicrocode(id, {image.data(), 512}, 0x0E, true)),
+    REQUEST(commands().ATA_DeviceReset(id)),
+    REQUEST(commands().NVME_WriteBuffer(id, image)),
+    REQUEST(commands().NVME_NDU_Check(id)),
+    REQUEST(commands().BMIC_IdentifyController(id)),
+    REQUEST(commands().BMIC_IdentifyPhysicalDrive(id)),
+    REQUEST(commands().BMIC_WriteDeferredUpdate(id, image)),
+    REQUEST(commands().BMIC_ReadDeferredUpdate(id)),
+    REQUEST(commands().BMIC_SetDeferredUpdateStatus(id, 1)),
+    REQUEST(commands().BMIC_SenseDeferredUpdateStatus(id)),
+    REQUEST(commands().BMIC_PauseBackgroundActivity(id)),
+    REQUEST(commands().BMIC_ResumeBackgroundActivity(id)),
+    REQUEST(commands().BMIC_PauseHotplugEvents(id)),
+    REQUEST(commands().BMIC_ResumeHotplugEvents(id)),
+    REQUEST(commands().PerformRequeryOperation(id)),
+    REQUEST(commands().KA_Flash(id, image)),
+    REQUEST(commands().KA_ReadBootStrap(id, 2048)),
+    REQUEST(commands().KA_WriteBootStrap(id, {image.data(), 1}, 0)),
+    REQUEST(commands().SEP_Flash(id, image)),
     {"refresh", [](StorageApiInterface& s, const std::string& id) { return s.refresh(id), true; }},
     {"reenumerate", [](StorageApiInterface& s, const std::string& id) { return s.reenumerate(id), true; }},
 #undef REQUEST
@@ -150,7 +160,8 @@ const std::pair<const char*, Request> requests[] = {
 TEST(Requests, FailWhileADriverHangs) {
   const Found found;
   found.machine->traffic.disturb(Fault::unanswered, simulator::bmic(0xD2));
-  auto flash = std::async(std::launch::async, [&] { return found.storage->KA_Flash(found.controller, image); });
+  auto flash =
+      std::async(std::launch::async, [&] { return found.storage->commands().KA_Flash(found.controller, image); });
   found.machine->traffic.wait_for_hang();
   found.storage->lock_limit = std::chrono::milliseconds(5);
   for (const auto& [name, request] : requests)
@@ -174,9 +185,9 @@ TEST(Requests, DoNothingForADeviceThatIsGone) {
 
 TEST(Requests, SayWhatADeviceDoesNotSupport) {
   Found found;
-  EXPECT_FALSE(found.storage->SEP_Flash(found.controller, image));
+  EXPECT_FALSE(found.storage->commands().SEP_Flash(found.controller, image));
   EXPECT_TRUE(found.log.has("does not support OPERATION_WRITE_FLASH_SEP_FIRMWARE\n")) << found.log.text;
-  EXPECT_FALSE(found.storage->NVME_WriteBuffer(found.controller, image));
+  EXPECT_FALSE(found.storage->commands().NVME_WriteBuffer(found.controller, image));
   EXPECT_TRUE(found.log.has("NVME Drive Won't Support Write flash operation \n"));
 }
 
@@ -197,7 +208,7 @@ TEST(Identities, AreFoundAgainWithoutTheirBlanks) {
   controller->associate("neighbour", inner);
   const std::string id = found.controller + ",port";
   EXPECT_EQ(found.storage->getAttachedDevices(found.controller), StorageApiInterface::Identities{id});
-  EXPECT_EQ(found.storage->getAttribute(id, found.storage->AttrType), "cage");
+  EXPECT_EQ(found.storage->getAttribute(id, names::ATTR_NAME_TYPE), "cage");
   EXPECT_EQ(found.storage->getAttachedDevices(id), StorageApiInterface::Identities{id + " ,port"});
   EXPECT_EQ(found.storage->getAssociatedDevices(found.controller), StorageApiInterface::Identities{id + " ,port"});
   found.storage->reenumerate();

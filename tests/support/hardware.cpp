@@ -1,11 +1,11 @@
 #include "tests/support/hardware.hpp"
 
-void Hardware::add(const std::string& id, const std::string& type, Attributes attributes, const std::string& parent) {
-  attributes[AttrType] = type;
+void Hardware::add(const std::string& id, const Text& type, Attributes attributes, const std::string& parent) {
+  attributes[names::ATTR_NAME_TYPE] = type;
   devices[id] = {parent, std::move(attributes), {}};
 }
 
-std::string Hardware::getAttribute(const std::string& id, const std::string& name) {
+std::string Hardware::getAttribute(const std::string& id, std::string_view name) {
   if (hangs) throw BusyException();
   const auto device = devices.find(id);
   if (device == devices.end()) return {};

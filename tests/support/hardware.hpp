@@ -12,12 +12,18 @@
 /// A test fills `devices`, tells what commands bring back, and reads what was sent.
 ///
 ///   Hardware hardware;
-///   hardware.add("ctrl", hardware.CtrlAttrNameType, {{hardware.CtrlAttrFirmware, "5.20"}});
-///   hardware.add("drive", hardware.PhysicalDriveAttrNameType, {}, "ctrl");
+///   hardware.add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_FIRMWARE_VERSION, "5.20"}});
+///   hardware.add("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, {}, "ctrl");
 ///   hardware.answers["SCSI_GetVPDPage drive 134"] = page;
-class Hardware : public hal::StorageApiInterface {
+class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
  public:
-  using Attributes = std::map<std::string, std::string>;
+  /// Takes the names and values of base/attribute_names.hpp as they are.
+  struct Text : std::string {
+    using std::string::string;
+    Text(std::string text) : std::string(std::move(text)) {}
+    Text(std::string_view text) : std::string(text) {}
+  };
+  using Attributes = std::map<Text, Text>;
 
   struct Device {
     std::string parent;
@@ -44,18 +50,19 @@ class Hardware : public hal::StorageApiInterface {
   /// Called with each call before it is answered.
   std::function<void(const std::string& call)> on_call = [](const std::string&) {};
 
-  void add(const std::string& id, const std::string& type, Attributes attributes = {}, const std::string& parent = "");
+  void add(const std::string& id, const Text& type, Attributes attributes = {}, const std::string& parent = "");
 
   void refresh(const std::string& id) override { call("refresh", id); }
   void refresh() override { call("refresh", ""); }
   void reenumerate(const std::string& id) override { call("reenumerate", id); }
   void reenumerate() override { call("reenumerate", ""); }
   bool exists(const std::string& id) override { return devices.contains(id); }
-  std::string getAttribute(const std::string& id, const std::string& name) override;
+  std::string getAttribute(const std::string& id, std::string_view name) override;
   Identities getAttachedDevices(const std::string& id) override;
   Identities getAssociatedDevices(const std::string& id) override {
     return exists(id) ? devices.at(id).associates : Identities();
   }
+  DeviceCommands& commands() override { return *this; }
 
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return answer("SCSI_Inquiry", id); }
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t) override {

@@ -8,21 +8,23 @@ PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = Com
   context->directory = folder.path();
   context->hardware = hardware;
   context->component.parse(description);
-  hardware->add("adapter", hardware->HbaAttrAdapterTypeValueGeneric);
+  hardware->add("adapter", names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
   write_file("746469736b00.bin", image);  // for drives of any model
 }
 
 void PackageRun::add_drive(const std::string& id, Hardware::Attributes attributes, const std::string& controller) {
-  attributes.insert({{hardware->PhysicalDriveAttrInterface, hardware->PhysicalDriveAttrInterfaceValueSAS},
-                     {hardware->PhysicalDriveAttrVendor, hardware->PhysicalDriveAttrVendorValueQN},
-                     {hardware->PhysicalDriveAttrModel, "QN XY100"},
-                     {hardware->PhysicalDriveAttrFirmware, "0001"},
-                     {hardware->PhysicalDriveAttrSerialNumber, "S" + id},
-                     {hardware->PhysicalDriveAttrStatus, hardware->PhysicalDriveAttrStatusValueOk},
-                     {hardware->PhysicalDriveAttrFastWrBufModes, "11"}});
+  attributes.insert({{names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SAS},
+                     {names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+                     {names::ATTR_NAME_DRIVE_MODEL, "QN XY100"},
+                     {names::ATTR_NAME_FIRMWARE_REVISION, "0001"},
+                     {names::ATTR_NAME_SERIAL_NUMBER, "S" + id},
+                     {names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK},
+                     {names::PhysicalDriveAttrFastWrBufModes, "11"}});
   const bool behind_adapter = controller.starts_with("adapter");
-  hardware->add(id, behind_adapter ? hardware->NonKestroDriveAttrNameType : hardware->PhysicalDriveAttrNameType,
-                std::move(attributes), controller);
+  hardware->add(
+      id,
+      behind_adapter ? names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE : names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE,
+      std::move(attributes), controller);
 }
 
 hal::FlashDeviceBase* PackageRun::device(const std::string& id) const {

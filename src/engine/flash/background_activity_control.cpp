@@ -37,7 +37,7 @@ BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* cont
     ++pause.holders;
     if (pause.succeeded) return;
   }
-  if (!hal::succeeds([&] { return controller_->getInterface()->BMIC_PauseBackgroundActivity(id); })) return;
+  if (!hal::succeeds([&] { return controller_->commands().BMIC_PauseBackgroundActivity(id); })) return;
   const CommonLock lock(pauses().mutex);
   pauses().by_controller[id].succeeded = true;
 }
@@ -51,7 +51,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     if (--pause.holders > 0) return;
     pause = {};
   }
-  hal::succeeds([&] { return controller_->getInterface()->BMIC_ResumeBackgroundActivity(id); });
+  hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
 }
 
 }  // namespace KestroComponent

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
@@ -12,7 +12,6 @@
 namespace KestroComponent {
 
 using hal::FlashDevice::Disk;
-using S = hal::AttributeSymbols;
 
 namespace {
 
@@ -22,14 +21,13 @@ const char* flash_type(bool immediate) { return immediate ? "immediate" : "defer
 
 /// Of a package that the drive's controller holds.
 bool set_package_status(const Disk& disk, std::uint32_t status) {
-  return hal::succeeds([&] { return disk.getInterface()->BMIC_SetDeferredUpdateStatus(disk.getID(), status); });
+  return hal::succeeds([&] { return disk.commands().BMIC_SetDeferredUpdateStatus(disk.getID(), status); });
 }
 
 /// Has a controller in RAID mode look at its packages again.
 void refresh_package_status(const Disk& disk) {
-  const std::string& raid = disk.getInterface()->CtrlAttrControllerModeValueKa;
   hal::succeeds([&] {
-    return disk.getCtrl()->getAttr(&S::CtrlAttrControllerMode) == raid &&
+    return disk.getCtrl()->getAttr(names::ATTR_NAME_CONTROLLER_MODE) == names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY &&
            set_package_status(disk, DDFF::STATUS::DDFF_REFRESH);
   });
 }
@@ -44,24 +42,24 @@ void DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   auto* const disk = dynamic_cast<Disk*>(&device);
   if (!disk) throw InternalErrorException() << name_of(device) << " is not a flashable device";
 
-  const auto buffer = Extensions::String::toNumber<std::uint32_t>(disk->getAttr(&S::PhysicalDriveAttrDevBufSize));
+  const auto buffer = Extensions::String::toNumber<std::uint32_t>(disk->getAttr(names::PhysicalDriveAttrDevBufSize));
   const std::size_t size = getFirmwareImageFor(*disk).size();
   if (buffer != 0 && buffer < size)
     logger().printf(engineering, "Device %s buffer size of %u is too small for FW image of size %zu\n",
                     disk->getID().c_str(), buffer, size);
 
   const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
-  if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(&S::PhysicalDriveAttrInterface)))
+  if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(names::ATTR_NAME_INTERFACE)))
     tryNVMEFlash(*disk);
-  if (!behind_adapter && disk->useZephal(disk->getFlashType())) tryZephalDiskFlash(*disk);
+  if (!behind_adapter && disk->useDDFF(disk->getFlashType())) tryDDFFDiskFlash(*disk);
   tryDirectDiskFlash(*disk);
 }
 
 void DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
   require_node(device);
-  const std::string expected = device.getAttr(&S::PhysicalDriveAttrSerialNumber);
+  const std::string expected = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
   FlashTask::checkDevice(device);
-  const std::string current = device.getAttr(&S::PhysicalDriveAttrSerialNumber);
+  const std::string current = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
   if (current != expected) {
     logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n",
                     device.title().c_str(), expected.c_str(), current.c_str());
@@ -96,22 +94,22 @@ bool DiskFlashTask::runs_target(const Disk& disk) {
 }
 
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
-  return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(&S::PhysicalDriveAttrSPCRev) == "6" &&
-         (mode == 0x05 || mode == 0x07) && disk.getAttr(&S::PhysicalDriveAttrActivateUcode) == "0";
+  return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
+         (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
 }
 
 void DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = disk.getInterface()->NVME_WriteBuffer(disk.getID(), image, *this);
+  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image, *this);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
   if (!sent) throw FlashFailedException() << name_of(disk) << " failed to flash ";
   throw DeferredFlashSuccessException();
 }
 
 hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
-  hal::StorageApiInterface& hardware = *disk.getInterface();
+  hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk);
   if (!disk.useDownloadMicrocode())
     return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate, *this);
@@ -124,8 +122,7 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
 void DiskFlashTask::requery(const Disk& disk) const {
   const hal::DeviceBase& controller = *disk.getCtrl();
   if (!controller.isType(hal::TypeKestroArray)) return;
-  const bool done =
-      hal::succeeds([&] { return controller.getInterface()->PerformRequeryOperation(controller.getID()); });
+  const bool done = hal::succeeds([&] { return controller.commands().PerformRequeryOperation(controller.getID()); });
   logger().printf(engineering, "Requery Operation Status : %s ", done ? "success" : "failed");
 }
 
@@ -155,7 +152,7 @@ bool DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mod
 
 void DiskFlashTask::tryDirectDiskFlash(const Disk& disk) {
   const bool immediate = is_immediate(disk);
-  const bool at_once = disk.getInterface()->NVME_NDU_Check(disk.getID()) || immediate;
+  const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
   const bool sata = disk.isDiskType(Disk::ProtocolSATA);
   // A package that still waits at the controller would undo this flash.
@@ -175,18 +172,18 @@ void DiskFlashTask::tryDirectDiskFlash(const Disk& disk) {
   throw DeferredFlashSuccessException();
 }
 
-ZVZephal DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>& ways, int mode) {
-  const bool small_table = disk.getCtrl()->getAttr(&S::CtrlAttr4KiBZephal) == "0";
+DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>& ways, int mode) {
+  const bool small_table = disk.getCtrl()->getAttr(names::CtrlAttr4KiBZephal) == "0";
   const bool immediate = is_immediate(disk);
   logger().printf(logs, "Build %s mode 0x0%X DDFF buffer: ", flash_type(immediate), mode);
   const ConstBytes image = getFirmwareImageFor(disk);
   try {
-    ZVZephal package(disk, {.component = context().component.getFilename(),
-                            .version = getTargetFirmwareVersion(disk),
-                            .image = image,
-                            .mode = mode,
-                            .immediate = immediate,
-                            .tableLimit = small_table ? 1024u : 4096u});
+    DDFFPackage package(disk, {.component = context().component.getFilename(),
+                               .version = getTargetFirmwareVersion(disk),
+                               .image = image,
+                               .mode = mode,
+                               .immediate = immediate,
+                               .tableLimit = small_table ? 1024u : 4096u});
     if (package.wbMode() != mode) {
       logger().printf(logs, "Write Buffer mode changed to 0x0%X to meet DDFF instruction limit", package.wbMode());
       if (std::ranges::find(ways, package.wbMode(), &Mode::mode) == ways.end())
@@ -197,14 +194,14 @@ ZVZephal DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>&
     return package;
   } catch (const std::exception& error) {
     logger().printf(logs, "failure\n");
-    throw ZephalFlashFailedException() << "Error when building Zephal object\n" << error.what();
+    throw DDFFFlashFailedException() << "Error when building Zephal object\n" << error.what();
   }
 }
 
 bool DiskFlashTask::queue_package(const Disk& disk, ConstBytes package) {
   heartbeat();
   logger().printf(logs, "Write DDFF buffer to disk : ");
-  const bool written = disk.getInterface()->BMIC_WriteDeferredUpdate(disk.getID(), package, *this);
+  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package, *this);
   logger().printf(logs, "%s\n", result(written));
   if (!written) throw CommandFailureException() << name_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
@@ -213,8 +210,8 @@ bool DiskFlashTask::queue_package(const Disk& disk, ConstBytes package) {
   return pending;
 }
 
-bool DiskFlashTask::isZephalDeferredStatusOk(const Disk& disk) const {
-  const auto answer = disk.getInterface()->BMIC_SenseDeferredUpdateStatus(disk.getID());
+bool DiskFlashTask::isDDFFDeferredStatusOk(const Disk& disk) const {
+  const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
   if (!answer) throw CommandFailureException() << name_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
   using Status = payload::SENSE_DEFERRED_UPDATE_STATUS;
   constexpr std::size_t version_end =
@@ -225,12 +222,12 @@ bool DiskFlashTask::isZephalDeferredStatusOk(const Disk& disk) const {
   return field_text(record_at<Status>(*answer).DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk);
 }
 
-void DiskFlashTask::tryZephalDiskFlash(const Disk& disk) {
+void DiskFlashTask::tryDDFFDiskFlash(const Disk& disk) {
   const std::vector<Mode> ways = write_buffer_modes(disk);
   for (const Mode& way : ways) {
     if (!queue_package(disk, build_package(disk, ways, way.mode).get())) continue;
     if (!is_immediate(disk)) {
-      if (isZephalDeferredStatusOk(disk)) logger().printf(logs, "Deferred DDFF flash queued successfully\n");
+      if (isDDFFDeferredStatusOk(disk)) logger().printf(logs, "Deferred DDFF flash queued successfully\n");
       throw DeferredFlashSuccessException();
     }
     if (runs_target(disk)) {
@@ -246,7 +243,7 @@ void DiskFlashTask::tryZephalDiskFlash(const Disk& disk) {
   heartbeat();
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
   heartbeat();
-  throw ZephalFlashFailedException() << name_of(disk) << " failed to flash ";
+  throw DDFFFlashFailedException() << name_of(disk) << " failed to flash ";
 }
 
 }  // namespace KestroComponent

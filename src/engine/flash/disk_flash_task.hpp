@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/flash/ddff_package.hpp"
 #include "engine/flash/flash_task.hpp"
-#include "engine/flash/zv_zephal.hpp"
 #include "engine/hal/flash_device.hpp"
 
 namespace KestroComponent {
@@ -14,14 +14,14 @@ namespace KestroComponent {
 class DiskFlashTask : public FlashTask {
  public:
   FLASH_OUTCOME(DirectFlashFailedException, FlashFailedException, 107, "Direct flash failed");
-  FLASH_OUTCOME(ZephalFlashFailedException, FlashFailedException, 107, "Zephal flash failed");
+  FLASH_OUTCOME(DDFFFlashFailedException, FlashFailedException, 107, "Zephal flash failed");
 
   using FlashTask::FlashTask;
 
  private:
   using Disk = hal::FlashDevice::Disk;
   using Mode = Disk::_WriteBufferModeDesc;
-  using ConstBytes = hal::StorageApiInterface::ConstBytes;
+  using ConstBytes = hal::DeviceCommands::ConstBytes;
 
   void tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// The drive must still be the same one, too.
@@ -30,7 +30,7 @@ class DiskFlashTask : public FlashTask {
 
   [[noreturn]] void tryNVMEFlash(const Disk& disk);
   [[noreturn]] void tryDirectDiskFlash(const Disk& disk);
-  [[noreturn]] void tryZephalDiskFlash(const Disk& disk);
+  [[noreturn]] void tryDDFFDiskFlash(const Disk& disk);
 
   static std::vector<Mode> write_buffer_modes(const Disk& disk);
   /// Whether the drive runs the new firmware now.
@@ -42,9 +42,9 @@ class DiskFlashTask : public FlashTask {
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
   void requery(const Disk& disk) const;
 
-  ZVZephal build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
+  DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
   bool queue_package(const Disk& disk, ConstBytes package);
-  bool isZephalDeferredStatusOk(const Disk& disk) const;
+  bool isDDFFDeferredStatusOk(const Disk& disk) const;
 };
 
 }  // namespace KestroComponent

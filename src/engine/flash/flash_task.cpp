@@ -210,7 +210,7 @@ std::string FlashTask::confirmed_by_component(const std::string& version) const 
                                  << "Expecting " << expected << " but was " << version;
 }
 
-hal::StorageApiInterface::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
+hal::DeviceCommands::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
   heartbeat();
   try {
     load_image(device);

@@ -60,7 +60,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
   /// The package's image for the device. It lives until the next call.
-  hal::StorageApiInterface::ConstBytes getFirmwareImageFor(const hal::FlashDeviceBase& device);
+  hal::DeviceCommands::ConstBytes getFirmwareImageFor(const hal::FlashDeviceBase& device);
 
   /// Leaves by an outcome when the device or its controller can't be reached.
   static void require_node(const hal::FlashDeviceBase& device);

@@ -17,7 +17,6 @@ namespace KestroComponent {
 using hal::DeviceBase;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::SEP;
-using S = hal::AttributeSymbols;
 
 namespace {
 
@@ -33,18 +32,17 @@ enum : std::uint8_t { no_downshift = 0, downshift_for_good = 1, downshift_for_th
 
 /// How many devices behind the controller have all of the values, or with an OrDeviceFinder one of them.
 template <class Finder = DeviceBase::AndDeviceFinder>
-std::size_t count(DeviceBase& controller, std::initializer_list<std::pair<hal::Symbol, std::string>> values) {
+std::size_t count(DeviceBase& controller, std::initializer_list<std::pair<std::string_view, std::string_view>> values) {
   Finder finder;
-  for (const auto& [symbol, value] : values) finder.add(controller.getInterface()->*symbol, value, true);
+  for (const auto& [name, value] : values) finder.add(name, value, true);
   return controller.find(finder).size();
 }
 
 /// Whether the controller has a processor in an enclosure of this model.
 bool has_enclosure(DeviceBase& controller, const std::string& model) {
-  const hal::StorageApiInterface& names = *controller.getInterface();
   DeviceBase::AndDeviceFinder finder;
-  finder.add(names.AttrType, names.SEPAttrNameType, true);
-  finder.add(names.SEPAttrProduct, model, false);
+  finder.add(names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_SEP, true);
+  finder.add(names::ATTR_NAME_PRODUCT_ID, model, false);
   return !controller.find(finder).empty();
 }
 
@@ -85,7 +83,7 @@ std::string HostFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& 
 std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device) const {
   require_node(device);
   if (special_enclosure_.empty() || !device.isType(hal::TypeKestroArray) ||
-      upper_case(device.getAttr(&S::CtrlAttrSubSystemIdHex)) != with_special_image ||
+      upper_case(device.getAttr(names::ATTR_NAME_SUBSYSTEM_ID_HEX)) != with_special_image ||
       !has_enclosure(*device.getCtrl(), special_enclosure_))
     return FlashTask::getFirmwareFileFor(device);
   logger().printf(engineering, "'%s' is associated with '%s'\n", special_enclosure_.c_str(), device.title().c_str());
@@ -95,8 +93,8 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
 }
 
 void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
-  hal::StorageApiInterface& hardware = *controller.getInterface();
-  const hal::StorageApiInterface::ConstBytes image = getFirmwareImageFor(controller);
+  hal::DeviceCommands& hardware = controller.commands();
+  const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(controller);
   const std::string name = name_of(controller);
   bool flashed = false;
   {
@@ -120,9 +118,9 @@ void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
 }
 
 void HostFlashTask::setNVRAM(Ctrl& controller) const {
-  hal::StorageApiInterface& hardware = *controller.getInterface();
-  const std::string id = controller.getID(), model = controller.getAttr(&S::CtrlAttrSubSystemIdHex);
-  if (controller.getAttr(&S::CtrlCacheAttrStatus) != hardware.CtrlCacheAttrStatusValueOk ||
+  hal::DeviceCommands& hardware = controller.commands();
+  const std::string id = controller.getID(), model = controller.getAttr(names::ATTR_NAME_SUBSYSTEM_ID_HEX);
+  if (controller.getAttr(names::ATTR_NAME_CACHE_STATUS) != names::ATTR_VALUE_CACHE_STATUS_OK ||
       std::ranges::find(downshifting, model) == downshifting.end())
     return;
   const auto area = hardware.KA_ReadBootStrap(id, boot_strap_size);
@@ -144,12 +142,11 @@ void HostFlashTask::setNVRAM(Ctrl& controller) const {
 }
 
 std::optional<std::uint8_t> HostFlashTask::getDownshiftBit(Ctrl& controller, std::uint8_t current) const {
-  const hal::StorageApiInterface& names = *controller.getInterface();
   const std::size_t ssds = count<DeviceBase::OrDeviceFinder>(
-      controller, {{&S::PhysicalDriveAttrInterface, names.PhysicalDriveAttrInterfaceValueSSSAS},
-                   {&S::PhysicalDriveAttrInterface, names.PhysicalDriveAttrInterfaceValueSSSATA}});
-  const std::size_t drives = count(controller, {{&S::AttrType, names.PhysicalDriveAttrNameType}});
-  const std::size_t processors = count(controller, {{&S::AttrType, names.SEPAttrNameType}});
+      controller, {{names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SAS_SSD},
+                   {names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SATA_SSD}});
+  const std::size_t drives = count(controller, {{names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE}});
+  const std::size_t processors = count(controller, {{names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_SEP}});
   logger().printf(engineering, "Number of SSDs: %zu Drives: %zu SEPs: %zu\n", ssds, drives, processors);
   if (current == downshift_for_good) return std::nullopt;
   const bool qualifies = ssds == 0 && processors <= 1 && drives >= 1 && drives <= 8;
@@ -158,9 +155,9 @@ std::optional<std::uint8_t> HostFlashTask::getDownshiftBit(Ctrl& controller, std
 }
 
 bool HostFlashTask::send_image(const SEP& processor) {
-  const hal::StorageApiInterface::ConstBytes image = getFirmwareImageFor(processor);
+  const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(processor);
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool flashed = processor.getInterface()->SEP_Flash(processor.getID(), image);
+  const bool flashed = processor.commands().SEP_Flash(processor.getID(), image);
   logger().printf(logs, "%s\n", result(flashed));
   return flashed;
 }
@@ -168,7 +165,7 @@ bool HostFlashTask::send_image(const SEP& processor) {
 void HostFlashTask::tryFlash(SEP& processor) {
   const DeviceBase& controller = *processor.getCtrl();
   const std::string id = controller.getID(), name = name_of(processor);
-  hal::StorageApiInterface& hardware = *controller.getInterface();
+  hal::DeviceCommands& hardware = controller.commands();
   const bool paused = controller.isType(hal::TypeKestroArray);
   if (paused && !hardware.BMIC_PauseHotplugEvents(id)) throw FailedPauseHotplugEvents();
   const auto resume = [&] { return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); }); };

@@ -35,22 +35,15 @@ DeviceBase::DeviceBase(std::string id, StorageApiInterface* interface) : id_(std
   if (is_controller(type())) controller_ = this;
 }
 
-DeviceType DeviceBase::type() const {
-  return interface_ ? device_type(*interface_, getAttr(&AttributeSymbols::AttrType)) : TypeUnknown;
-}
+DeviceType DeviceBase::type() const { return interface_ ? device_type(getAttr(names::ATTR_NAME_TYPE)) : TypeUnknown; }
 
-std::string DeviceBase::getAttr(const std::string& name) const {
+std::string DeviceBase::getAttr(std::string_view name) const {
   if (!interface_) throw UseOfNullInterfaceException();
   return interface_->getAttribute(id_, name);
 }
 
-std::string DeviceBase::getAttr(Symbol symbol) const {
-  if (!interface_) throw UseOfNullInterfaceException();
-  return getAttr(interface_->*symbol);
-}
-
 std::string DeviceBase::read(const DeviceKind::Source& source) const {
-  if (const auto* symbol = std::get_if<Symbol>(&source)) return getAttr(*symbol);
+  if (const auto* name = std::get_if<std::string_view>(&source)) return getAttr(*name);
   if (const auto* text_of = std::get_if<DeviceKind::Function>(&source)) return (*text_of)(*this);
   return {};
 }
@@ -88,7 +81,7 @@ Health DeviceBase::isOk() const {
   const DeviceKind::Family& family = DeviceKind::of(type()).family;
   const std::string status = read(family.status);
   bool ok = family.healthy.size() == 0 || Extensions::String::trim(status).empty();
-  for (const Symbol good : family.healthy) ok = ok || status == interface_->*good;
+  for (const std::string_view good : family.healthy) ok = ok || status == good;
   return {ok, status};
 }
 

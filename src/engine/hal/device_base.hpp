@@ -46,13 +46,14 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
 
   const std::string& getID() const override { return id_; }
   StorageApiInterface* getInterface() const { return interface_; }
+  /// Of the interface, which the device must have.
+  DeviceCommands& commands() const { return interface_->commands(); }
 
   DeviceType type() const;
   bool isType(DeviceType wanted) const { return type() == wanted; }
 
-  /// An attribute as text, by the interface's name for it. It is empty when the device lacks it.
-  std::string getAttr(const std::string& name) const;
-  std::string getAttr(Symbol symbol) const;
+  /// An attribute as text. It is empty when the device lacks it.
+  std::string getAttr(std::string_view name) const;
 
   /// Each is empty when devices of this kind have none.
   std::string model() const;

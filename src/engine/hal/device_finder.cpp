@@ -6,11 +6,11 @@
 
 namespace hal {
 
-void DeviceBase::DeviceFinder::add(const std::string& name, const std::string& value, bool exact) {
+void DeviceBase::DeviceFinder::add(std::string_view name, std::string_view value, bool exact) {
   if (name.empty()) throw InvalidFinderAttributeNameException();
   if (!any_ && matchers_.contains(name))
     throw DuplicateMatcherException() << "Invalid override of finder attribute " << name;
-  matchers_[name].push_back({value, exact});
+  matchers_[std::string(name)].push_back({std::string(value), exact});
 }
 
 bool DeviceBase::DeviceFinder::deviceMatches(const DeviceBase& device) const {

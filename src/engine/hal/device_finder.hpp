@@ -12,7 +12,7 @@ namespace hal {
 /// Finds the devices that have all of the values, one for an attribute.
 ///
 ///   DeviceBase::AndDeviceFinder drives;
-///   drives.add(names.AttrType, names.PhysicalDriveAttrNameType, true);
+///   drives.add(names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, true);
 ///   controller.find(drives).size();
 class DeviceBase::DeviceFinder {
  public:
@@ -24,7 +24,7 @@ class DeviceBase::DeviceFinder {
   DeviceFinder() = default;
 
   /// Asks for a value, in exactly this case or in any. The empty value finds devices that lack the attribute.
-  void add(const std::string& name, const std::string& value, bool exact);
+  void add(std::string_view name, std::string_view value, bool exact);
   bool deviceMatches(const DeviceBase& device) const;
 
  protected:
@@ -36,7 +36,8 @@ class DeviceBase::DeviceFinder {
     bool exact;
   };
 
-  std::map<std::string, std::vector<Value>> matchers_;  ///< by attribute, so that each is read once for a device
+  std::map<std::string, std::vector<Value>, std::less<>>
+      matchers_;  ///< by attribute, so that each is read once for a device
   bool any_ = false;
 };
 

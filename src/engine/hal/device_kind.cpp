@@ -1,7 +1,6 @@
 #include "engine/hal/device_kind.hpp"
 
 #include <algorithm>
-#include <array>
 
 #include "engine/hal/device_base.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -9,7 +8,6 @@
 namespace hal {
 namespace {
 
-using S = AttributeSymbols;
 using Extensions::String::trim;
 
 std::string identity(const DeviceBase& device) { return device.getID(); }
@@ -18,32 +16,32 @@ std::string or_else(std::string text, const char* otherwise) { return text.empty
 
 /// The model without the vendor's name in front of it.
 std::string drive_model(const DeviceBase& drive) {
-  const std::string model = drive.getAttr(&S::PhysicalDriveAttrModel);
+  const std::string model = drive.getAttr(names::ATTR_NAME_DRIVE_MODEL);
   const auto blank = model.find(' ');
   return blank == model.npos ? model : trim(model.substr(blank));
 }
 
 std::string drive_location(const DeviceBase& drive) {
-  const std::string location = drive.getAttr(&S::PhysicalDriveAttrPort) + ":" +
-                               drive.getAttr(&S::PhysicalDriveAttrBox) + ":" + drive.getAttr(&S::PhysicalDriveAttrBay);
-  return location == "::" ? drive.getAttr(&S::PhysicalDriveAttrSerialNumber) : location;
+  const std::string location = drive.getAttr(names::ATTR_NAME_PORT) + ":" + drive.getAttr(names::ATTR_NAME_BOX) + ":" +
+                               drive.getAttr(names::ATTR_NAME_BAY);
+  return location == "::" ? drive.getAttr(names::ATTR_NAME_SERIAL_NUMBER) : location;
 }
 
 std::string pending_firmware(const DeviceBase& drive) {
-  return or_else(drive.getAttr(&S::PhysicalDriveAttrDeferredFirmware), "N/A");
+  return or_else(drive.getAttr(names::PhysicalDriveAttrDeferredFirmware), "N/A");
 }
 
 std::string drive_vendor(const DeviceBase& drive) {
-  const std::string vendor = drive.getAttr(&S::PhysicalDriveAttrVendor);
-  return vendor == drive.getInterface()->PhysicalDriveAttrVendorValueQN ? "QNV" : vendor;
+  const std::string vendor = drive.getAttr(names::PhysicalDriveAttrVendor);
+  return vendor == names::PhysicalDriveAttrVendorValueQN ? "QNV" : vendor;
 }
 
 std::string download_support(const DeviceBase& drive) {
-  return or_else(drive.getAttr(&S::PhysicalDriveAttrFFWDL), "0") + "/" +
-         or_else(drive.getAttr(&S::PhysicalDriveAttrTFWDL), "0");
+  return or_else(drive.getAttr(names::PhysicalDriveAttrFFWDL), "0") + "/" +
+         or_else(drive.getAttr(names::PhysicalDriveAttrTFWDL), "0");
 }
 
-template <Symbol number>
+template <const std::string_view& number>
 std::string hexadecimal(const DeviceBase& device) {
   const auto value = Extensions::String::toNumber<int>(device.getAttr(number));
   return Extensions::Number::toHex(static_cast<unsigned>(value));
@@ -61,36 +59,36 @@ std::string controller_title(const DeviceBase& drive) {
 
 std::string controller_immediate(const DeviceBase& drive) {
   const DeviceBase* controller = readable_controller(drive);
-  return controller ? controller->getAttr(&S::CtrlAttrImmediate) : "UNKNOWN";
+  return controller ? controller->getAttr(names::CtrlAttrImmediate) : "UNKNOWN";
 }
 
 /// Image files name a controller by its subsystem identifier, the device's half first.
 std::string controller_flash_model(const DeviceBase& controller) {
-  const std::string identifier = trim(controller.getAttr(&S::CtrlAttrSubSystemIdHex));
+  const std::string identifier = trim(controller.getAttr(names::ATTR_NAME_SUBSYSTEM_ID_HEX));
   return identifier.size() == 8 ? identifier.substr(4) + identifier.substr(0, 4) : identifier;
 }
 
 std::string controller_firmware(const DeviceBase& controller) {
-  const std::string build = controller.getAttr(&S::CtrlAttrFirmwareBuild);
-  return controller.getAttr(&S::CtrlAttrFirmware) + (build.empty() ? "" : "b" + build);
+  const std::string build = controller.getAttr(names::ATTR_NAME_FIRMWARE_BUILD);
+  return controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION) + (build.empty() ? "" : "b" + build);
 }
 
 std::string adapter_firmware(const DeviceBase& adapter) {
-  const std::string build = adapter.getAttr(&S::CtrlAttrFirmwareBuild);
-  return adapter.getAttr(&S::CtrlAttrFirmware) + (build.empty() ? "" : "." + build);
+  const std::string build = adapter.getAttr(names::ATTR_NAME_FIRMWARE_BUILD);
+  return adapter.getAttr(names::ATTR_NAME_FIRMWARE_VERSION) + (build.empty() ? "" : "." + build);
 }
 
 std::string controller_driver(const DeviceBase& controller) {
-  return controller.getAttr(&S::CtrlAttrDriverName) + " v" + controller.getAttr(&S::CtrlAttrDriverVersion);
+  return controller.getAttr(names::ATTR_NAME_DRIVER_NAME) + " v" + controller.getAttr(names::ATTR_NAME_DRIVER_VERSION);
 }
 
 /// The status, and below it what may explain one that isn't good.
 std::string controller_status(const DeviceBase& controller) {
-  const std::string status = controller.getAttr(&S::CtrlAttrStatus);
-  if (trim(status).empty() || status == controller.getInterface()->CtrlAttrStatusValueOk) return status;
-  return status + "\nState:              " + controller.getAttr(&S::CtrlAttrState) +
-         "\nCache Status:       " + controller.getAttr(&S::CtrlCacheAttrStatus) +
-         "\nCache State:        " + controller.getAttr(&S::CtrlCacheAttrState);
+  const std::string status = controller.getAttr(names::ATTR_NAME_STATUS);
+  if (trim(status).empty() || status == names::ATTR_VALUE_STATUS_OK) return status;
+  return status + "\nState:              " + controller.getAttr(names::ATTR_NAME_CONTROLLER_STATE) +
+         "\nCache Status:       " + controller.getAttr(names::ATTR_NAME_CACHE_STATUS) +
+         "\nCache State:        " + controller.getAttr(names::ATTR_NAME_CACHE_STATE);
 }
 
 std::string trimmed_controller_status(const DeviceBase& controller) { return trim(controller_status(controller)); }
@@ -102,217 +100,245 @@ std::string indented_controller_status(const DeviceBase& controller) {
 std::string unknown_status(const DeviceBase&) { return "UNKNOWN DEVICE"; }
 
 constexpr DeviceKind::Family adapter = {
-    .model = &S::HbaAttrMarketName,
-    .flash_model = &S::HbaAttrPciDeviceID,
-    .firmware = &S::CtrlAttrFirmware,
-    .status = &S::HbaAttrStatus,
-    .healthy = {&S::HbaAttrStatusValueOk},
-    .inventory = {{"\tName:     ", &S::HbaAttrName},
+    .model = names::ATTR_NAME_MARKETING_NAME,
+    .flash_model = names::ATTR_NAME_DEVICE_ID_HEX,
+    .firmware = names::ATTR_NAME_FIRMWARE_VERSION,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
+    .inventory = {{"\tName:     ", names::ATTR_NAME_HBA_NAME},
                   {"\tID:       ", identity},
                   {"\tFirmware: ", adapter_firmware},
-                  {"\tStatus:   ", &S::HbaAttrStatus}},
+                  {"\tStatus:   ", names::ATTR_NAME_STATUS}},
 };
 
 constexpr DeviceKind::Family drive = {
     .model = drive_model,
-    .firmware = &S::PhysicalDriveAttrFirmware,
-    .serial_number = &S::PhysicalDriveAttrSerialNumber,
-    .status = &S::PhysicalDriveAttrStatus,
-    .healthy = {&S::PhysicalDriveAttrStatusValueOk, &S::PhysicalDriveAttrStatusValuePredictiveFailure},
+    .firmware = names::ATTR_NAME_FIRMWARE_REVISION,
+    .serial_number = names::ATTR_NAME_SERIAL_NUMBER,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK, names::ATTR_VALUE_STATUS_PREDICTIVE_FAILURE},
     .inventory = {{"\tID:               ", identity},
-                  {"\tWWID:             ", &S::PhysicalDriveAttrWWID},
-                  {"\tModel:            ", &S::PhysicalDriveAttrModel},
-                  {"\tType:             ", &S::PhysicalDriveAttrInterface},
-                  {"\tDrive Type:       ", &S::PhysicalDriveAttrType},
-                  {"\tFirmware:         ", &S::PhysicalDriveAttrFirmware},
+                  {"\tWWID:             ", names::ATTR_NAME_WWID},
+                  {"\tModel:            ", names::ATTR_NAME_DRIVE_MODEL},
+                  {"\tType:             ", names::ATTR_NAME_INTERFACE},
+                  {"\tDrive Type:       ", names::ATTR_NAME_DRIVE_TYPE},
+                  {"\tFirmware:         ", names::ATTR_NAME_FIRMWARE_REVISION},
                   {"\tPending Firmware: ", pending_firmware},
                   {"\tVendor:           ", drive_vendor},
-                  {"\tImmediate:        ", &S::PhysicalDriveAttrImmediate},
+                  {"\tImmediate:        ", names::PhysicalDriveAttrImmediate},
                   {"\tFFWDL/TFWDL:      ", download_support},
-                  {"\tSPC Revision:     ", &S::PhysicalDriveAttrSPCRev},
-                  {"\tActivateUcode:    ", &S::PhysicalDriveAttrActivateUcode},
-                  {"\tPOA Support:      ", &S::PhysicalDriveAttrPOA_SUP},
-                  {"\tHRA Support:      ", &S::PhysicalDriveAttrHRA_SUP},
-                  {"\tDeviceBufSize:    ", &S::PhysicalDriveAttrDevBufSize},
-                  {"\tFastWrBufModes:   0x", hexadecimal<&S::PhysicalDriveAttrFastWrBufModes>},
-                  {"\tSuppWrBufModes:   0x", hexadecimal<&S::PhysicalDriveAttrSuppWrBufModes>},
-                  {"\tSerial Number:    ", &S::PhysicalDriveAttrSerialNumber},
-                  {"\tStatus:           ", &S::PhysicalDriveAttrStatus},
+                  {"\tSPC Revision:     ", names::PhysicalDriveAttrSPCRev},
+                  {"\tActivateUcode:    ", names::PhysicalDriveAttrActivateUcode},
+                  {"\tPOA Support:      ", names::PhysicalDriveAttrPOA_SUP},
+                  {"\tHRA Support:      ", names::PhysicalDriveAttrHRA_SUP},
+                  {"\tDeviceBufSize:    ", names::PhysicalDriveAttrDevBufSize},
+                  {"\tFastWrBufModes:   0x", hexadecimal<names::PhysicalDriveAttrFastWrBufModes>},
+                  {"\tSuppWrBufModes:   0x", hexadecimal<names::PhysicalDriveAttrSuppWrBufModes>},
+                  {"\tSerial Number:    ", names::ATTR_NAME_SERIAL_NUMBER},
+                  {"\tStatus:           ", names::ATTR_NAME_STATUS},
                   {"\tController:       ", controller_title},
                   {"\tCtrl Immediate:   ", controller_immediate}},
 };
 
 constexpr DeviceKind::Family controller = {
-    .model = &S::CtrlAttrMarketName,
+    .model = names::ATTR_NAME_MARKETING_NAME,
     .flash_model = controller_flash_model,
-    .firmware = &S::CtrlAttrFirmware,
+    .firmware = names::ATTR_NAME_FIRMWARE_VERSION,
     .status = trimmed_controller_status,
-    .healthy = {&S::CtrlAttrStatusValueOk},
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:                 ", identity},
                   {"\tFirmware:           ", controller_firmware},
-                  {"\tImmediate:               ", &S::CtrlAttrImmediate},
-                  {"\tController Mode:         ", &S::CtrlAttrControllerMode},
-                  {"\tPending Controller Mode: ", &S::CtrlAttrPendingControllerMode},
-                  {"\tFlash Direct:            ", &S::CtrlAttrFlashDirect},
-                  {"\tZMR:                     ", &S::CtrlAttrZmrMode},
+                  {"\tImmediate:               ", names::CtrlAttrImmediate},
+                  {"\tController Mode:         ", names::ATTR_NAME_CONTROLLER_MODE},
+                  {"\tPending Controller Mode: ", names::ATTR_NAME_PENDING_CONTROLLER_MODE},
+                  {"\tFlash Direct:            ", names::CtrlAttrFlashDirect},
+                  {"\tZMR:                     ", names::ATTR_NAME_CONTROLLER_ZMR_MODE},
                   {"\tDriver:                  ", controller_driver},
-                  {"\tSerial Number:           ", &S::CtrlAttrSerialNumber},
-                  {"\tSubsystem ID:            ", &S::CtrlAttrSubSystemIdHex},
+                  {"\tSerial Number:           ", names::ATTR_NAME_CONTROLLER_SERIAL_NUMBER},
+                  {"\tSubsystem ID:            ", names::ATTR_NAME_SUBSYSTEM_ID_HEX},
                   {"\tStatus:                  ", indented_controller_status}},
 };
 
 constexpr DeviceKind::Family unknown = {.status = unknown_status};
 
 constexpr DeviceKind::Family expander = {
-    .firmware = &S::ExpanderAttrFirmware,
-    .status = &S::ExpanderAttrStatus,
-    .healthy = {&S::ExpanderAttrStatusValueOk},
+    .firmware = names::ATTR_NAME_FIRMWARE_REVISION,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:            ", identity},
-                  {"\tBox:           ", &S::ExpanderAttrBox},
-                  {"\tPort:          ", &S::ExpanderAttrPort},
-                  {"\tVendor:        ", &S::ExpanderAttrVendor},
-                  {"\tFirmware:      ", &S::ExpanderAttrFirmware},
-                  {"\tStatus:        ", &S::ExpanderAttrStatus}},
+                  {"\tBox:           ", names::ATTR_NAME_BOX},
+                  {"\tPort:          ", names::ATTR_NAME_PORT},
+                  {"\tVendor:        ", names::ATTR_NAME_VENDOR_ID},
+                  {"\tFirmware:      ", names::ATTR_NAME_FIRMWARE_REVISION},
+                  {"\tStatus:        ", names::ATTR_NAME_STATUS}},
 };
 
 constexpr DeviceKind::Family sep = {
-    .model = &S::SEPAttrProduct,
-    .firmware = &S::SEPAttrFirmware,
-    .status = &S::SEPAttrStatus,
-    .healthy = {&S::SEPAttrStatusValueOk},
+    .model = names::ATTR_NAME_PRODUCT_ID,
+    .firmware = names::ATTR_NAME_FIRMWARE_REVISION,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:       ", identity},
-                  {"\tBox:      ", &S::SEPAttrBox},
-                  {"\tPort:     ", &S::SEPAttrPort},
-                  {"\tDevice:   ", &S::SEPAttrNumber},
-                  {"\tModel:    ", &S::SEPAttrMarketName},
-                  {"\tType:     ", &S::SEPAttrType},
-                  {"\tProduct:  ", &S::SEPAttrProduct},
-                  {"\tVendor:   ", &S::SEPAttrVendor},
-                  {"\tFirmware: ", &S::SEPAttrFirmware},
-                  {"\tWWID:     ", &S::SEPAttrWWID},
-                  {"\tStatus:   ", &S::SEPAttrStatus}},
+                  {"\tBox:      ", names::ATTR_NAME_BOX},
+                  {"\tPort:     ", names::ATTR_NAME_PORT},
+                  {"\tDevice:   ", names::ATTR_NAME_DEVICE_NUMBER},
+                  {"\tModel:    ", names::ATTR_NAME_MARKETING_NAME},
+                  {"\tType:     ", names::ATTR_NAME_SEP_TYPE},
+                  {"\tProduct:  ", names::ATTR_NAME_PRODUCT_ID},
+                  {"\tVendor:   ", names::ATTR_NAME_VENDOR_ID},
+                  {"\tFirmware: ", names::ATTR_NAME_FIRMWARE_REVISION},
+                  {"\tWWID:     ", names::ATTR_NAME_WWID},
+                  {"\tStatus:   ", names::ATTR_NAME_STATUS}},
 };
 
 constexpr DeviceKind::Family enclosure = {
-    .model = &S::EnclosureAttrMarketName,
-    .firmware = &S::EnclosureAttrFirmware,
-    .status = &S::EnclosureAttrStatus,
-    .healthy = {&S::EnclosureAttrStatusValueOk},
+    .model = names::ATTR_NAME_MARKETING_NAME,
+    .firmware = names::ATTR_NAME_FIRMWARE_REVISION,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:            ", identity},
-                  {"\tBox:           ", &S::EnclosureAttrBox},
-                  {"\tPort:          ", &S::EnclosureAttrPort},
-                  {"\tModel:         ", &S::EnclosureAttrMarketName},
-                  {"\tProduct:       ", &S::EnclosureAttrProduct},
-                  {"\tVendor:        ", &S::EnclosureAttrVendor},
-                  {"\tFirmware:      ", &S::EnclosureAttrFirmware},
-                  {"\tSerial Number: ", &S::EnclosureAttrSerialNumber},
-                  {"\tLocation:      ", &S::EnclosureAttrLocation},
-                  {"\tStatus:        ", &S::EnclosureAttrStatus},
-                  {"\tFan Status:    ", &S::EnclosureAttrFanStatus},
-                  {"\tPSU Status:    ", &S::EnclosureAttrPSUStatus},
-                  {"\tTemp Status:   ", &S::EnclosureAttrTempStatus}},
+                  {"\tBox:           ", names::ATTR_NAME_BOX},
+                  {"\tPort:          ", names::ATTR_NAME_PORT},
+                  {"\tModel:         ", names::ATTR_NAME_MARKETING_NAME},
+                  {"\tProduct:       ", names::ATTR_NAME_PRODUCT_ID},
+                  {"\tVendor:        ", names::ATTR_NAME_VENDOR_ID},
+                  {"\tFirmware:      ", names::ATTR_NAME_FIRMWARE_REVISION},
+                  {"\tSerial Number: ", names::ATTR_NAME_SERIAL_NUMBER},
+                  {"\tLocation:      ", names::ATTR_NAME_LOCATION},
+                  {"\tStatus:        ", names::ATTR_NAME_STATUS},
+                  {"\tFan Status:    ", names::ATTR_NAME_FAN_STATUS},
+                  {"\tPSU Status:    ", names::ATTR_NAME_POWER_SUPPLY_STATUS},
+                  {"\tTemp Status:   ", names::ATTR_NAME_TEMPERATURE_STATUS}},
 };
 
 constexpr DeviceKind::Family drive_cage = {
-    .firmware = &S::DriveCageAttrFirmware,
-    .status = &S::DriveCageAttrStatus,
-    .healthy = {&S::DriveCageAttrStatusValueOk},
+    .firmware = names::ATTR_NAME_FIRMWARE_REVISION,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:       ", identity},
-                  {"\tProduct:  ", &S::DriveCageAttrProduct},
-                  {"\tVendor:   ", &S::DriveCageAttrVendor},
-                  {"\tFirmware: ", &S::DriveCageAttrFirmware},
-                  {"\tBays:     ", &S::DriveCageAttrBays},
-                  {"\tStatus:   ", &S::DriveCageAttrStatus}},
+                  {"\tProduct:  ", names::ATTR_NAME_PRODUCT_ID},
+                  {"\tVendor:   ", names::ATTR_NAME_VENDOR_ID},
+                  {"\tFirmware: ", names::ATTR_NAME_FIRMWARE_REVISION},
+                  {"\tBays:     ", names::ATTR_NAME_DRIVE_BAYS},
+                  {"\tStatus:   ", names::ATTR_NAME_STATUS}},
 };
 
 constexpr DeviceKind::Family array = {
-    .status = &S::ArrayAttrStatus,
-    .healthy = {&S::ArrayAttrStatusValueOk},
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:        ", identity},
-                  {"\tNumber:    ", &S::ArrayAttrNumber},
-                  {"\tInterface: ", &S::ArrayAttrInterface},
-                  {"\tType:      ", &S::ArrayAttrType},
-                  {"\tStatus:    ", &S::ArrayAttrStatus}},
+                  {"\tNumber:    ", names::ATTR_NAME_ARRAY_NUMBER},
+                  {"\tInterface: ", names::ATTR_NAME_INTERFACE},
+                  {"\tType:      ", names::ATTR_NAME_TYPE},
+                  {"\tStatus:    ", names::ATTR_NAME_STATUS}},
 };
 
 constexpr DeviceKind::Family logical_drive = {
-    .status = &S::LunAttrStatus,
-    .healthy = {&S::LunAttrStatusValueOk},
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK},
     .inventory = {{"\tID:            ", identity},
-                  {"\tRAID:          ", &S::LunAttrRaid},
-                  {"\tType:          ", &S::LunAttrType},
-                  {"\tStatus:        ", &S::LunAttrStatus},
-                  {"\tState:         ", &S::LunAttrState},
-                  {"\tParity Groups: ", &S::LunAttrParityGroups},
-                  {"\tStripe Size:   ", &S::LunAttrStripeSize},
-                  {"\tUnique ID:     ", &S::LunAttrUniqueID}},
+                  {"\tRAID:          ", names::ATTR_NAME_RAID},
+                  {"\tType:          ", names::ATTR_NAME_TYPE},
+                  {"\tStatus:        ", names::ATTR_NAME_STATUS},
+                  {"\tState:         ", names::ATTR_NAME_STATE},
+                  {"\tParity Groups: ", names::ATTR_NAME_PARITY_GROUP_COUNT},
+                  {"\tStripe Size:   ", names::ATTR_NAME_STRIPE_SIZE},
+                  {"\tUnique ID:     ", names::ATTR_NAME_VOLUME_UNIQUE_IDENTIFIER}},
 };
 
 constexpr DeviceKind::Family mirror_group = {
-    .inventory = {{"\tID:   ", identity}, {"\tType: ", &S::MirrorGroupAttrType}},
+    .inventory = {{"\tID:   ", identity}, {"\tType: ", names::ATTR_NAME_TYPE}},
 };
 
 constexpr DeviceKind::Family parity_group = {
-    .inventory = {{"\tID:   ", identity}, {"\tType: ", &S::ParityGroupAttrType}},
+    .inventory = {{"\tID:   ", identity}, {"\tType: ", names::ATTR_NAME_TYPE}},
 };
 
 constexpr DeviceKind::Family port = {
     .inventory = {{"\tID:            ", identity},
-                  {"\tName:          ", &S::PortAttrName},
-                  {"\tBMIC ID:       ", &S::PortAttrID},
-                  {"\tMode:          ", &S::PortAttrMode},
-                  {"\tPending Mode:  ", &S::PortAttrPendingMode}},
+                  {"\tName:          ", names::ATTR_NAME_PORT_NAME},
+                  {"\tBMIC ID:       ", names::ATTR_NAME_PORT_ID},
+                  {"\tMode:          ", names::ATTR_NAME_PORT_MODE},
+                  {"\tPending Mode:  ", names::ATTR_NAME_PENDING_PORT_MODE}},
 };
 
-/// In the order of DeviceType.
-constexpr std::array<DeviceKind, TypePort + 1> kinds = {
-    {{"Unknown", {}, {{"<", &S::AttrType}, {">"}}, unknown},
-     {"Expander",
-      {&S::ExpanderAttrNameType},
-      {{"Expander ", &S::ExpanderAttrPort}, {":", &S::ExpanderAttrBox}},
-      expander},
-     {"SEP", {&S::SEPAttrNameType}, {{"SEP ", &S::SEPAttrProduct}}, sep},
-     {"Enclosure", {&S::EnclosureAttrNameType}, {{"Enclosure ", &S::EnclosureAttrProduct}}, enclosure},
-     {"Kestro Array Drive", {&S::PhysicalDriveAttrNameType}, {{"Drive ", drive_location}}, drive},
-     {"4k Blocksize Drive", {&S::PhysicalDrive4knAttrNameType}, {{"4k Blocksize Drive ", drive_location}}, drive},
-     {"Drive Cage",
-      {&S::DriveCageAttrNameType},
-      {{"Drive Cage ", &S::DriveCageAttrBus}, {" Attached to Port ", &S::DriveCageAttrPort}},
-      drive_cage},
-     {"Generic HBA",
-      {&S::HbaAttrNameType, &S::HbaAttrAdapterTypeValueGeneric},
-      {{"Generic HBA ", &S::HbaAttrMarketName}, {" in Slot ", &S::HbaAttrSlot}},
-      adapter},
-     {"CSMI HBA",
-      {&S::HbaAttrAdapterTypeValueCsmi},
-      {{"CSMI HBA ", &S::HbaAttrMarketName}, {" in Slot ", &S::HbaAttrSlot}},
-      adapter},
-     {"NVMe HBA",
-      {&S::HbaAttrAdapterTypeValueNVMe},
-      {{"NVME HBA ", &S::HbaAttrMarketName}, {" in Slot ", &S::HbaAttrSlot}},
-      adapter},
-     {"Kestro Array",
-      {&S::CtrlAttrNameType, &S::CtrlAttrNameTypeFailed},
-      {{"", &S::CtrlAttrMarketName}, {" in Slot ", &S::CtrlAttrSlot}},
-      controller},
-     {"Non-Kestro Drive", {&S::NonKestroDriveAttrNameType}, {{"Drive ", drive_location}}, drive},
-     {"Array", {&S::ArrayAttrNameType}, {{"Array ", &S::ArrayAttrName}}, array},
-     {"LUN", {&S::LunAttrNameType}, {{"LUN ", &S::LunAttrNumber}, {" (", &S::LunAttrName}, {")"}}, logical_drive},
-     {"Mirror Group", {&S::MirrorGroupAttrNameType}, {{"Mirror Group ", &S::MirrorGroupAttrNumber}}, mirror_group},
-     {"Parity Group", {&S::ParityGroupAttrNameType}, {{"Parity Group ", &S::ParityGroupAttrNumber}}, parity_group},
-     {"Port", {&S::PortAttrNameType}, {{"Port ", &S::PortAttrName}}, port}}};
+constexpr DeviceKind kinds[] = {
+    {TypeUnknown, "Unknown", {}, {{"<", names::ATTR_NAME_TYPE}, {">"}}, unknown},
+    {TypeExpander,
+     "Expander",
+     {names::ATTR_VALUE_TYPE_EXPANDER},
+     {{"Expander ", names::ATTR_NAME_PORT}, {":", names::ATTR_NAME_BOX}},
+     expander},
+    {TypeSep, "SEP", {names::ATTR_VALUE_TYPE_SEP}, {{"SEP ", names::ATTR_NAME_PRODUCT_ID}}, sep},
+    {TypeEnclosure,
+     "Enclosure",
+     {names::ATTR_VALUE_TYPE_STORAGE_ENCLOSURE},
+     {{"Enclosure ", names::ATTR_NAME_PRODUCT_ID}},
+     enclosure},
+    {TypeDrive, "Kestro Array Drive", {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE}, {{"Drive ", drive_location}}, drive},
+    {TypeDrive4k,
+     "4k Blocksize Drive",
+     {names::PhysicalDrive4knAttrNameType},
+     {{"4k Blocksize Drive ", drive_location}},
+     drive},
+    {TypeDriveCage,
+     "Drive Cage",
+     {names::ATTR_VALUE_TYPE_DRIVE_CAGE},
+     {{"Drive Cage ", names::ATTR_NAME_BUS}, {" Attached to Port ", names::ATTR_NAME_PORT}},
+     drive_cage},
+    {TypeGenericHba,
+     "Generic HBA",
+     {names::ATTR_VALUE_TYPE_HBA, names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA},
+     {{"Generic HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     adapter},
+    {TypeCsmiHba,
+     "CSMI HBA",
+     {names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA},
+     {{"CSMI HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     adapter},
+    {TypeNvmeHba,
+     "NVMe HBA",
+     {names::ATTR_VALUE_ADAPTER_TYPE_NVME},
+     {{"NVME HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     adapter},
+    {TypeKestroArray,
+     "Kestro Array",
+     {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER},
+     {{"", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     controller},
+    {TypeNonKestroDrive,
+     "Non-Kestro Drive",
+     {names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE},
+     {{"Drive ", drive_location}},
+     drive},
+    {TypeArray, "Array", {names::ATTR_VALUE_TYPE_ARRAY}, {{"Array ", names::ATTR_NAME_ARRAY_LABEL}}, array},
+    {TypeLogicalDrive,
+     "LUN",
+     {names::ATTR_VALUE_TYPE_LOGICAL_DRIVE},
+     {{"LUN ", names::ATTR_NAME_DRIVE_NUMBER}, {" (", names::ATTR_NAME_LOGICAL_DRIVE_NAME}, {")"}},
+     logical_drive},
+    {TypeMirrorGroup,
+     "Mirror Group",
+     {names::ATTR_VALUE_TYPE_MIRROR_GROUP},
+     {{"Mirror Group ", names::ATTR_NAME_MIRROR_GROUP_NUMBER}},
+     mirror_group},
+    {TypeParityGroup,
+     "Parity Group",
+     {names::ATTR_VALUE_TYPE_PARITY_GROUP},
+     {{"Parity Group ", names::ATTR_NAME_PARITY_GROUP_NUMBER}},
+     parity_group},
+    {TypePort, "Port", {names::ATTR_VALUE_TYPE_PORT}, {{"Port ", names::ATTR_NAME_PORT_NAME}}, port}};
 
 }  // namespace
 
-const DeviceKind& DeviceKind::of(DeviceType type) { return kinds.at(type); }
+const DeviceKind& DeviceKind::of(DeviceType type) { return *std::ranges::find(kinds, type, &DeviceKind::type); }
 
 std::string toStr(DeviceType type) { return DeviceKind::of(type).name; }
 
-DeviceType device_type(const AttributeSymbols& symbols, const std::string& value) {
-  const auto known = std::ranges::find_if(kinds, [&](const DeviceKind& kind) {
-    return std::ranges::any_of(kind.types, [&](Symbol type) { return symbols.*type == value; });
-  });
-  return known == kinds.end() ? TypeUnknown : static_cast<DeviceType>(known - kinds.begin());
+DeviceType device_type(std::string_view value) {
+  const auto known = std::ranges::find_if(
+      kinds, [&](const DeviceKind& kind) { return std::ranges::count(kind.type_values, value) != 0; });
+  return known == std::end(kinds) ? TypeUnknown : known->type;
 }
 
 }  // namespace hal

@@ -37,7 +37,7 @@ class DeviceBase;
 struct DeviceKind {
   using Function = std::string (*)(const DeviceBase&);
   /// Where a text about a device comes from: nowhere, an attribute, or a function that makes it of several.
-  using Source = std::variant<std::monostate, Symbol, Function>;
+  using Source = std::variant<std::monostate, std::string_view, Function>;
 
   /// One piece of a title, or one line of the inventory.
   struct Field {
@@ -52,20 +52,22 @@ struct DeviceKind {
     Source firmware = {};
     Source serial_number = {};
     Source status = {};
-    std::initializer_list<Symbol> healthy = {};  ///< the good values of the status; without any, all are
+    std::initializer_list<std::string_view> healthy = {};  ///< the good values of the status; without any, all are
     std::initializer_list<Field> inventory = {};
   };
 
+  DeviceType type;
   const char* name;
-  std::initializer_list<Symbol> types;  ///< the values of AttrType that stand for this kind
+  std::initializer_list<std::string_view>
+      type_values;  ///< the values of names::ATTR_NAME_TYPE that stand for this kind
   std::initializer_list<Field> title;
   Family family = {};
 
   static const DeviceKind& of(DeviceType type);
 };
 
-/// The kind that a value of AttrType stands for.
-DeviceType device_type(const AttributeSymbols& symbols, const std::string& value);
+/// The kind that a value of names::ATTR_NAME_TYPE stands for.
+DeviceType device_type(std::string_view value);
 
 constexpr bool is_controller(DeviceType type) { return type >= TypeGenericHba && type <= TypeKestroArray; }
 constexpr bool is_drive(DeviceType type) {

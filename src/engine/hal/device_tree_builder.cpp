@@ -45,7 +45,7 @@ DeviceBase& DeviceTreeBuilder::node(const std::string& id) {
 }
 
 std::unique_ptr<DeviceBase> DeviceTreeBuilder::make_node(const std::string& id) {
-  const DeviceType type = device_type(interface_, interface_.getAttribute(id, interface_.AttrType));
+  const DeviceType type = device_type(interface_.getAttribute(id, names::ATTR_NAME_TYPE));
   if (is_drive(type)) return std::make_unique<FlashDevice::Disk>(id, &interface_);
   if (is_controller(type)) return std::make_unique<FlashDevice::Ctrl>(id, &interface_);
   if (type == TypeSep) return std::make_unique<FlashDevice::SEP>(id, &interface_);

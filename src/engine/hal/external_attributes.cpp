@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "base/bytes.hpp"
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 #include "base/payloads.hpp"
 #include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -17,13 +17,12 @@
 namespace hal {
 namespace {
 
-using S = AttributeSymbols;
-using Bytes = StorageApiInterface::Bytes;
+using Bytes = DeviceCommands::Bytes;
 using Modes = _WriteBufferModes;
 
 /// A number in a reply. A flag is one of a single bit.
 struct Field {
-  Symbol attribute;
+  std::string_view attribute;
   std::size_t byte;
   unsigned lowest_bit = 0;
   unsigned bits = 1;
@@ -33,8 +32,8 @@ struct Field {
 /// with the directory's version in place of its own.
 struct AtaLogs {
   const char* name;
-  std::optional<Bytes> (StorageApiInterface::*command)(const std::string&, int, int, std::size_t);
-  std::array<Symbol, 4> listed;  ///< attributes of 64 bits, one for each log
+  std::optional<Bytes> (DeviceCommands::*command)(const std::string&, int, int, std::size_t);
+  std::array<std::string_view, 4> listed;  ///< attributes of 64 bits, one for each log
   std::uint16_t oldest_version;
   std::uint16_t pages;                          ///< the bits of an entry that count them
   std::initializer_list<std::uint8_t> foreign;  ///< logs that the directory may list, but only the other command reads
@@ -45,18 +44,18 @@ constexpr std::uint16_t newest_version = 1;
 
 constexpr AtaLogs general_logs = {
     "GPL",
-    &StorageApiInterface::ATA_ReadLogExt,
-    {&S::PhysicalDriveAttrSuppGPLLogQWMask00, &S::PhysicalDriveAttrSuppGPLLogQWMask40,
-     &S::PhysicalDriveAttrSuppGPLLogQWMask80, &S::PhysicalDriveAttrSuppGPLLogQWMaskC0},
+    &DeviceCommands::ATA_ReadLogExt,
+    {names::PhysicalDriveAttrSuppGPLLogQWMask00, names::PhysicalDriveAttrSuppGPLLogQWMask40,
+     names::PhysicalDriveAttrSuppGPLLogQWMask80, names::PhysicalDriveAttrSuppGPLLogQWMaskC0},
     1,
     0xFFFF,
     {0x01, 0x02, 0x06, 0x09},
 };
 constexpr AtaLogs smart_logs = {
     "SMART",
-    &StorageApiInterface::ATA_SMARTReadLog,
-    {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, &S::PhysicalDriveAttrSuppSMARTLogQWMask40,
-     &S::PhysicalDriveAttrSuppSMARTLogQWMask80, &S::PhysicalDriveAttrSuppSMARTLogQWMaskC0},
+    &DeviceCommands::ATA_SMARTReadLog,
+    {names::PhysicalDriveAttrSuppSMARTLogQWMask00, names::PhysicalDriveAttrSuppSMARTLogQWMask40,
+     names::PhysicalDriveAttrSuppSMARTLogQWMask80, names::PhysicalDriveAttrSuppSMARTLogQWMaskC0},
     0,
     0x00FF,
     {0x03, 0x07, 0x08, 0x0A, 0x10, 0x11, 0x12, 0x13, 0x19, 0x21, 0x22, 0x24, 0x25},
@@ -64,7 +63,7 @@ constexpr AtaLogs smart_logs = {
 
 class Reader : ExternalDevice {
  public:
-  Reader(const ExternalDevice& device, const std::string& name) : ExternalDevice(device), name_(name) {}
+  Reader(const ExternalDevice& device, std::string_view name) : ExternalDevice(device), name_(name) {}
 
   void identify_controller();
   void identify_drive();
@@ -77,18 +76,14 @@ class Reader : ExternalDevice {
   void list_smart_logs() { list(smart_logs); }
 
  private:
-  bool has_interface(std::initializer_list<Symbol> values) const;
-  bool sas() const {
-    return has_interface({&S::PhysicalDriveAttrInterfaceValueSAS, &S::PhysicalDriveAttrInterfaceValueSSSAS});
-  }
-  bool sata() const {
-    return has_interface({&S::PhysicalDriveAttrInterfaceValueSATA, &S::PhysicalDriveAttrInterfaceValueSSSATA});
-  }
+  bool has_interface(std::initializer_list<std::string_view> values) const;
+  bool sas() const { return has_interface({names::ATTR_VALUE_INTERFACE_SAS, names::ATTR_VALUE_INTERFACE_SAS_SSD}); }
+  bool sata() const { return has_interface({names::ATTR_VALUE_INTERFACE_SATA, names::ATTR_VALUE_INTERFACE_SATA_SSD}); }
 
   void announce() const {
-    if (log) log->printf("\nFetching external attribute %s\n", name_.c_str());
+    if (log) log->printf("\nFetching external attribute %s\n", std::string(name_).c_str());
   }
-  std::string& value(Symbol attribute) const { return values[cache.*attribute]; }
+  std::string& value(std::string_view attribute) const { return values[std::string(attribute)]; }
   void set(const Bytes& reply, std::initializer_list<Field> fields) const;
 
   void firmware_revision() const;
@@ -99,49 +94,49 @@ class Reader : ExternalDevice {
   std::optional<Bytes> read_page(const AtaLogs& logs, std::uint8_t address, std::uint16_t page) const;
   std::optional<Bytes> read_page(std::uint8_t address, std::uint16_t page) const;
 
-  const std::string& name_;
+  const std::string_view name_;
 };
 
 struct Source {
   void (Reader::*read)();
-  std::initializer_list<Symbol> types;  ///< of the devices that have the attributes
-  std::initializer_list<Symbol> attributes;
+  std::initializer_list<std::string_view> types;  ///< of the devices that have the attributes
+  std::initializer_list<std::string_view> attributes;
 };
 
-constexpr auto controller = {&S::CtrlAttrNameType};
-constexpr auto managed_drive = {&S::PhysicalDriveAttrNameType};
-constexpr auto drive = {&S::PhysicalDriveAttrNameType, &S::NonKestroDriveAttrNameType};
+constexpr auto controller = {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER};
+constexpr auto managed_drive = {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE};
+constexpr auto drive = {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE};
 
 constexpr Source sources[] = {
     {&Reader::identify_controller,
      controller,
-     {&S::CtrlAttrImmediate, &S::CtrlAttr4KiBZephal, &S::CtrlAttrFlashDirect}},
-    {&Reader::identify_drive, managed_drive, {&S::PhysicalDriveAttrImmediate}},
-    {&Reader::deferred_update, managed_drive, {&S::PhysicalDriveAttrDeferredFirmware}},
+     {names::CtrlAttrImmediate, names::CtrlAttr4KiBZephal, names::CtrlAttrFlashDirect}},
+    {&Reader::identify_drive, managed_drive, {names::PhysicalDriveAttrImmediate}},
+    {&Reader::deferred_update, managed_drive, {names::PhysicalDriveAttrDeferredFirmware}},
     {&Reader::inquiry,
      drive,
-     {&S::PhysicalDriveAttrSPCRev, &S::PhysicalDriveAttrFirmware, &S::PhysicalDriveAttrVendor}},
-    {&Reader::write_buffer_modes, drive, {&S::PhysicalDriveAttrSuppWrBufModes}},
+     {names::PhysicalDriveAttrSPCRev, names::ATTR_NAME_FIRMWARE_REVISION, names::PhysicalDriveAttrVendor}},
+    {&Reader::write_buffer_modes, drive, {names::PhysicalDriveAttrSuppWrBufModes}},
     {&Reader::firmware_features,
      drive,
-     {&S::PhysicalDriveAttrDevBufSize, &S::PhysicalDriveAttrNDU, &S::PhysicalDriveAttrFFWDL, &S::PhysicalDriveAttrTFWDL,
-      &S::PhysicalDriveAttrFastWrBufModes}},
+     {names::PhysicalDriveAttrDevBufSize, names::PhysicalDriveAttrNDU, names::PhysicalDriveAttrFFWDL,
+      names::PhysicalDriveAttrTFWDL, names::PhysicalDriveAttrFastWrBufModes}},
     {&Reader::extended_inquiry,
      drive,
-     {&S::PhysicalDriveAttrActivateUcode, &S::PhysicalDriveAttrPOA_SUP, &S::PhysicalDriveAttrHRA_SUP}},
+     {names::PhysicalDriveAttrActivateUcode, names::PhysicalDriveAttrPOA_SUP, names::PhysicalDriveAttrHRA_SUP}},
     {&Reader::list_general_logs,
      drive,
-     {&S::PhysicalDriveAttrSuppGPLLogQWMask00, &S::PhysicalDriveAttrSuppGPLLogQWMask40,
-      &S::PhysicalDriveAttrSuppGPLLogQWMask80, &S::PhysicalDriveAttrSuppGPLLogQWMaskC0}},
+     {names::PhysicalDriveAttrSuppGPLLogQWMask00, names::PhysicalDriveAttrSuppGPLLogQWMask40,
+      names::PhysicalDriveAttrSuppGPLLogQWMask80, names::PhysicalDriveAttrSuppGPLLogQWMaskC0}},
     {&Reader::list_smart_logs,
      drive,
-     {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, &S::PhysicalDriveAttrSuppSMARTLogQWMask40,
-      &S::PhysicalDriveAttrSuppSMARTLogQWMask80, &S::PhysicalDriveAttrSuppSMARTLogQWMaskC0}},
+     {names::PhysicalDriveAttrSuppSMARTLogQWMask00, names::PhysicalDriveAttrSuppSMARTLogQWMask40,
+      names::PhysicalDriveAttrSuppSMARTLogQWMask80, names::PhysicalDriveAttrSuppSMARTLogQWMaskC0}},
 };
 
-bool Reader::has_interface(std::initializer_list<Symbol> values_wanted) const {
-  const std::string interface = cache.getAttribute(id, cache.PhysicalDriveAttrInterface);
-  return std::ranges::any_of(values_wanted, [&](Symbol wanted) { return interface == cache.*wanted; });
+bool Reader::has_interface(std::initializer_list<std::string_view> values_wanted) const {
+  const std::string interface = cache.getAttribute(id, names::ATTR_NAME_INTERFACE);
+  return std::ranges::any_of(values_wanted, [&](std::string_view wanted) { return interface == wanted; });
 }
 
 void Reader::set(const Bytes& reply, std::initializer_list<Field> fields) const {
@@ -153,28 +148,28 @@ void Reader::set(const Bytes& reply, std::initializer_list<Field> fields) const 
 
 void Reader::identify_controller() {
   announce();
-  const auto reply = hardware.BMIC_IdentifyController(id);
+  const auto reply = hardware.commands().BMIC_IdentifyController(id);
   if (!reply) return;
   const auto identity = record_at<payload::IDENTIFY_CONTROLLER>(*reply);
   const bool immediate = identity.dwEvenMoreControllerFlags >> 25 & 1;
   const bool direct = identity.dwExtraControllerFlags >> 9 & 1;
-  value(&S::CtrlAttrImmediate) = immediate ? "1" : "0";
-  value(&S::CtrlAttrFlashDirect) = immediate && direct ? "1" : "0";
-  value(&S::CtrlAttr4KiBZephal) = identity.dwExtraControllerFlags >> 8 & 1 ? "1" : "0";
+  value(names::CtrlAttrImmediate) = immediate ? "1" : "0";
+  value(names::CtrlAttrFlashDirect) = immediate && direct ? "1" : "0";
+  value(names::CtrlAttr4KiBZephal) = identity.dwExtraControllerFlags >> 8 & 1 ? "1" : "0";
 }
 
 void Reader::identify_drive() {
   announce();
-  const auto reply = hardware.BMIC_IdentifyPhysicalDrive(id);
+  const auto reply = hardware.commands().BMIC_IdentifyPhysicalDrive(id);
   if (!reply) return;
   const auto status = record_at<payload::PHYSICAL_DRIVE_STATUS>(*reply);
-  value(&S::PhysicalDriveAttrImmediate) = status.wExtraDeviceFlags >> 15 & 1 ? "1" : "0";
+  value(names::PhysicalDriveAttrImmediate) = status.wExtraDeviceFlags >> 15 & 1 ? "1" : "0";
 }
 
 /// The version that waits in the controller to be installed.
 void Reader::deferred_update() {
   announce();
-  const auto reply = hardware.BMIC_SenseDeferredUpdateStatus(id);
+  const auto reply = hardware.commands().BMIC_SenseDeferredUpdateStatus(id);
   if (!reply) return;
   const auto update = record_at<payload::SENSE_DEFERRED_UPDATE_STATUS>(*reply);
   const auto& version = update.DDFFREquest.sComponentROMVersion;
@@ -183,31 +178,31 @@ void Reader::deferred_update() {
   const bool whole_package = update.DDFFStatus.dwFixedSize == DDFF::DDFF_SIGNATURE;  // which is no status
   const bool waits = update.DDFFStatus.dwStatus & (DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING);
   if (reply->size() >= version_end && !whole_package && waits)
-    value(&S::PhysicalDriveAttrDeferredFirmware).assign(version, sizeof version);
+    value(names::PhysicalDriveAttrDeferredFirmware).assign(version, sizeof version);
 }
 
 void Reader::inquiry() {
   announce();
   constexpr std::size_t standard_size = 95;
-  if (const auto reply = hardware.SCSI_Inquiry(id); reply && reply->size() >= standard_size) {
-    set(*reply, {{&S::PhysicalDriveAttrSPCRev, 2, 0, 8}});
+  if (const auto reply = hardware.commands().SCSI_Inquiry(id); reply && reply->size() >= standard_size) {
+    set(*reply, {{names::PhysicalDriveAttrSPCRev, 2, 0, 8}});
     const auto& field = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*reply).sVendorID;
     const std::string vendor(field, sizeof field);
     constexpr std::string_view own[] = {"QN", "QNW", "QNV", "ATA", "NVMe", "NVME"};
     const bool is_own = std::ranges::count(own, Extensions::String::rtrim(vendor.c_str())) != 0;
-    value(&S::PhysicalDriveAttrVendor) = is_own ? cache.PhysicalDriveAttrVendorValueQN : vendor;
+    value(names::PhysicalDriveAttrVendor) = is_own ? names::PhysicalDriveAttrVendorValueQN : vendor;
   }
   firmware_revision();
 }
 
 /// The library reads SATA drives behind a host bus adapter by SCSI commands, which cut the revision.
 void Reader::firmware_revision() const {
-  std::string& revision = value(&S::PhysicalDriveAttrFirmware);
+  std::string& revision = value(names::ATTR_NAME_FIRMWARE_REVISION);
   if (revision.size() > 4) return;
   revision.clear();
-  if (cache.getAttribute(id, cache.AttrType) == cache.NonKestroDriveAttrNameType && sata())
-    if (const auto identity = hardware.ATA_IdentifyDevice(id)) revision = ata_revision(*identity);
-  if (revision.empty()) revision = hardware.getAttribute(id, cache.PhysicalDriveAttrFirmware);
+  if (cache.getAttribute(id, names::ATTR_NAME_TYPE) == names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE && sata())
+    if (const auto identity = hardware.commands().ATA_IdentifyDevice(id)) revision = ata_revision(*identity);
+  if (revision.empty()) revision = hardware.getAttribute(id, names::ATTR_NAME_FIRMWARE_REVISION);
 }
 
 /// The ways in which the drive takes firmware, or else those that drives of its kind usually know.
@@ -215,13 +210,13 @@ void Reader::write_buffer_modes() {
   announce();
   Modes modes, usual{Modes::mode_05 | Modes::mode_0e | Modes::deferred};
   if (sas()) {
-    modes = hardware.SCSI_GetSupportedWriteBufferModes(id).value_or(Modes());
+    modes = hardware.commands().SCSI_GetSupportedWriteBufferModes(id).value_or(Modes());
     usual = {Modes::mode_07};
   } else if (sata()) {
     modes = download_microcode_modes();
     usual = {Modes::mode_05};
   }
-  value(&S::PhysicalDriveAttrSuppWrBufModes) = std::to_string(modes.flags ? modes.flags : usual.flags);
+  value(names::PhysicalDriveAttrSuppWrBufModes) = std::to_string(modes.flags ? modes.flags : usual.flags);
 }
 
 /// DOWNLOAD MICROCODE's modes, each under the name of the WRITE BUFFER mode that does the same.
@@ -235,7 +230,7 @@ Modes Reader::download_microcode_modes() const {
     add(*capabilities, 20, 2, Modes::mode_0e | Modes::deferred);
     add(*capabilities, 20, 1, Modes::mode_05);
     add(*capabilities, 20, 0, Modes::mode_07);
-  } else if (const auto identity = hardware.ATA_IdentifyDevice(id)) {
+  } else if (const auto identity = hardware.commands().ATA_IdentifyDevice(id)) {
     add(*identity, 2 * 86, 0, Modes::mode_05);
     add(*identity, 2 * 120, 4, Modes::mode_07);
   }
@@ -249,7 +244,7 @@ void Reader::firmware_features() {
   constexpr std::size_t page_size = 60;
   std::optional<Bytes> page;
   if (sas())
-    page = hardware.SCSI_GetVPDPage(id, page_code, page_size);
+    page = hardware.commands().SCSI_GetVPDPage(id, page_code, page_size);
   else if (sata())
     page = read_page(page_code, 0);
 
@@ -258,32 +253,32 @@ void Reader::firmware_features() {
     page->resize(std::min(length, page_size));
     page->resize(page_size);
     if ((*page)[41] & 0x40) (*page)[53] |= 0x1F;  // a drive that goes on working meanwhile knows all fast modes
-    value(&S::PhysicalDriveAttrDevBufSize) = std::to_string(record_at<be16>(*page, 10) * 1024);
-    set(*page, {{&S::PhysicalDriveAttrNDU, 41, 6},
-                {&S::PhysicalDriveAttrFastWrBufModes, 53, 0, 5},
-                {&S::PhysicalDriveAttrTFWDL, 53, 7},
-                {&S::PhysicalDriveAttrFFWDL, 53, 6}});
+    value(names::PhysicalDriveAttrDevBufSize) = std::to_string(record_at<be16>(*page, 10) * 1024);
+    set(*page, {{names::PhysicalDriveAttrNDU, 41, 6},
+                {names::PhysicalDriveAttrFastWrBufModes, 53, 0, 5},
+                {names::PhysicalDriveAttrTFWDL, 53, 7},
+                {names::PhysicalDriveAttrFFWDL, 53, 6}});
   }
-  if (value(&S::PhysicalDriveAttrTFWDL) != "1" && value(&S::PhysicalDriveAttrFFWDL) != "1" && sas())
+  if (value(names::PhysicalDriveAttrTFWDL) != "1" && value(names::PhysicalDriveAttrFFWDL) != "1" && sas())
     firmware_mode_page();
 }
 
 void Reader::firmware_mode_page() const {
   announce();
-  if (const auto reply = hardware.SCSI_ModeSense(id, 0x09, 0, 24))
-    set(*reply, {{&S::PhysicalDriveAttrFFWDL, 22, 6}, {&S::PhysicalDriveAttrTFWDL, 22, 7}});
+  if (const auto reply = hardware.commands().SCSI_ModeSense(id, 0x09, 0, 24))
+    set(*reply, {{names::PhysicalDriveAttrFFWDL, 22, 6}, {names::PhysicalDriveAttrTFWDL, 22, 7}});
 }
 
 void Reader::extended_inquiry() {
-  const bool nvme = StorageApiInterface::isNvmeDevice(cache.getAttribute(id, cache.PhysicalDriveAttrInterface));
+  const bool nvme = StorageApiInterface::isNvmeDevice(cache.getAttribute(id, names::ATTR_NAME_INTERFACE));
   if (!nvme && !sas()) return;
   announce();
-  if (const auto reply = hardware.SCSI_GetVPDPage(id, 0x86, 64))
-    set(*reply, {{&S::PhysicalDriveAttrActivateUcode, 4, 6, 2},
-                 {&S::PhysicalDriveAttrPOA_SUP, 12, 7},
-                 {&S::PhysicalDriveAttrHRA_SUP, 12, 6}});
+  if (const auto reply = hardware.commands().SCSI_GetVPDPage(id, 0x86, 64))
+    set(*reply, {{names::PhysicalDriveAttrActivateUcode, 4, 6, 2},
+                 {names::PhysicalDriveAttrPOA_SUP, 12, 7},
+                 {names::PhysicalDriveAttrHRA_SUP, 12, 6}});
   else if (nvme)
-    value(&S::PhysicalDriveAttrActivateUcode) = "2";
+    value(names::PhysicalDriveAttrActivateUcode) = "2";
 }
 
 /// A drive whose directory can't be read has no logs.
@@ -307,10 +302,10 @@ void Reader::list(const AtaLogs& logs) const {
 /// Sends nothing for a log that the drive doesn't list.
 std::optional<Bytes> Reader::read_page(const AtaLogs& logs, std::uint8_t address, std::uint16_t page) const {
   const auto listed = [&] {
-    const std::string part = cache.getAttribute(id, cache.*logs.listed[address / 64]);
+    const std::string part = cache.getAttribute(id, logs.listed[address / 64]);
     return Extensions::String::toNumber<std::uint64_t>(part) >> address % 64 & 1;
   };
-  if (address == 0 || listed()) return (hardware.*logs.command)(id, address, page, log_page_size);
+  if (address == 0 || listed()) return (hardware.commands().*logs.command)(id, address, page, log_page_size);
   if (log) log->printf("\nRequest for unsupported %s log %02X/%02X dropped\n", logs.name, address, page);
   return std::nullopt;
 }
@@ -322,13 +317,12 @@ std::optional<Bytes> Reader::read_page(std::uint8_t address, std::uint16_t page)
 
 }  // namespace
 
-bool read_external_attribute(const ExternalDevice& device, const std::string& name) {
-  const StorageApiInterface& names = device.cache;
-  const auto is = [&](const std::string& text) { return [&](Symbol symbol) { return names.*symbol == text; }; };
+bool read_external_attribute(const ExternalDevice& device, std::string_view name) {
   for (const Source& source : sources) {
-    if (std::ranges::none_of(source.attributes, is(name))) continue;
-    const std::string type = device.cache.getAttribute(device.id, names.AttrType);
-    if (std::ranges::any_of(source.types, is(type))) (Reader(device, name).*source.read)();
+    if (!std::ranges::count(source.attributes, name)) continue;
+    const std::string type = device.cache.getAttribute(device.id, names::ATTR_NAME_TYPE);
+    if (!std::ranges::count(source.types, type)) continue;
+    (Reader(device, name).*source.read)();
     return true;
   }
   return false;

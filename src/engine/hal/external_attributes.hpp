@@ -10,7 +10,7 @@
 namespace hal {
 
 /// By the attributes' names.
-using AttributeValues = std::map<std::string, std::string>;
+using AttributeValues = std::map<std::string, std::string, std::less<>>;
 
 /// A device, and what is at hand to learn about it.
 struct ExternalDevice {
@@ -21,8 +21,8 @@ struct ExternalDevice {
   PrintInterface* log;      ///< can be null
 };
 
-/// Adds the attribute to the device's values, and whatever else the same reply tells. One that the device lacks, or
-/// doesn't tell, gets no value. False: it is none of these attributes.
-bool read_external_attribute(const ExternalDevice& device, const std::string& name);
+/// Adds the attribute to the device's values, and whatever else the same reply tells. One that the device doesn't
+/// tell gets no value. False: devices of its type have no such attribute.
+bool read_external_attribute(const ExternalDevice& device, std::string_view name);
 
 }  // namespace hal

@@ -17,8 +17,6 @@
 
 namespace hal {
 
-using S = AttributeSymbols;
-
 bool FlashDeviceBase::setFlashType(FlashType type, bool force) {
   const bool supported = supportFlashType(type);
   if (supported || force) flash_type_ = type;
@@ -45,18 +43,18 @@ namespace FlashDevice {
 namespace {
 
 struct Interface {
-  Symbol value;
+  std::string_view value;
   Disk::ProtocolType protocol;
   Disk::DiskType type;
 };
 
 constexpr Interface interfaces[] = {
-    {&S::PhysicalDriveAttrInterfaceValueSATA, Disk::ProtocolSATA, Disk::DiskNonSSD},
-    {&S::PhysicalDriveAttrInterfaceValueSSSATA, Disk::ProtocolSATA, Disk::DiskSSD},
-    {&S::PhysicalDriveAttrInterfaceValueSAS, Disk::ProtocolSAS, Disk::DiskNonSSD},
-    {&S::PhysicalDriveAttrInterfaceValueSSSAS, Disk::ProtocolSAS, Disk::DiskSSD},
-    {&S::PhysicalDriveAttrInterfaceValueNVME, Disk::ProtocolNVMe, Disk::DiskSSD},
-    {&S::PhysicalDriveAttrValueNvmeSsd, Disk::ProtocolNVMe, Disk::DiskSSD},
+    {names::ATTR_VALUE_INTERFACE_SATA, Disk::ProtocolSATA, Disk::DiskNonSSD},
+    {names::ATTR_VALUE_INTERFACE_SATA_SSD, Disk::ProtocolSATA, Disk::DiskSSD},
+    {names::ATTR_VALUE_INTERFACE_SAS, Disk::ProtocolSAS, Disk::DiskNonSSD},
+    {names::ATTR_VALUE_INTERFACE_SAS_SSD, Disk::ProtocolSAS, Disk::DiskSSD},
+    {names::PhysicalDriveAttrInterfaceValueNVME, Disk::ProtocolNVMe, Disk::DiskSSD},
+    {names::ATTR_VALUE_INTERFACE_NVME_SSD, Disk::ProtocolNVMe, Disk::DiskSSD},
 };
 
 /// A mode of WRITE BUFFER, and what a drive that has it says.
@@ -86,32 +84,32 @@ bool is_revision(std::string_view revision, std::string_view version) {
 
 /// A port that hands its drives to the host, or is about to, leaves the controller no way to them.
 bool bypasses_controller(const DeviceBase& port, bool unassigned_drive) {
-  const StorageApiInterface& names = *port.getInterface();
-  const std::string mode = port.getAttr(&S::PortAttrMode), pending = port.getAttr(&S::PortAttrPendingMode);
-  return mode == names.PortAttrModeValueHba || pending == names.PortAttrPendingModeValueHba ||
-         (unassigned_drive && (mode == names.PortAttrModeValueMixed || pending == names.PortAttrPendingModeValueMixed));
+  const std::string mode = port.getAttr(names::ATTR_NAME_PORT_MODE),
+                    pending = port.getAttr(names::ATTR_NAME_PENDING_PORT_MODE);
+  return mode == names::ATTR_VALUE_PORT_MODE_HBA || pending == names::ATTR_VALUE_PENDING_PORT_MODE_HBA ||
+         (unassigned_drive &&
+          (mode == names::ATTR_VALUE_PORT_MODE_MIXED || pending == names::ATTR_VALUE_PENDING_PORT_MODE_MIXED));
 }
 
 }  // namespace
 
 bool Ctrl::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
 
-bool Ctrl::useZephal(FlashType type) const {
-  const StorageApiInterface* names = getInterface();
-  if (!names || type == FlashType::unknown || !isType(TypeKestroArray)) return false;
-  const std::string mode = getAttr(&S::CtrlAttrControllerMode);
-  return mode != names->CtrlAttrControllerModeValueHba && mode != names->CtrlAttrControllerModeValueUnknown &&
-         getAttr(&S::CtrlAttrPendingControllerMode) != names->CtrlAttrPendingControllerModeValueHba &&
-         !(type == FlashType::ndu && getAttr(&S::CtrlAttrFlashDirect) == "1") &&
-         getAttr(&S::CtrlAttrZmrMode) != names->CtrlAttrZmrModeValueTrue;
+bool Ctrl::useDDFF(FlashType type) const {
+  if (!getInterface() || type == FlashType::unknown || !isType(TypeKestroArray)) return false;
+  const std::string mode = getAttr(names::ATTR_NAME_CONTROLLER_MODE);
+  return mode != names::ATTR_VALUE_CONTROLLER_MODE_HBA && mode != names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN &&
+         getAttr(names::ATTR_NAME_PENDING_CONTROLLER_MODE) != names::ATTR_VALUE_PENDING_CONTROLLER_MODE_HBA &&
+         !(type == FlashType::ndu && getAttr(names::CtrlAttrFlashDirect) == "1") &&
+         getAttr(names::ATTR_NAME_CONTROLLER_ZMR_MODE) != names::ATTR_VALUE_CONTROLLER_ZMR_MODE_TRUE;
 }
 
 bool SEP::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
 
 std::pair<Disk::ProtocolType, Disk::DiskType> Disk::interface() const {
-  const std::string value = getAttr(&S::PhysicalDriveAttrInterface);
+  const std::string value = getAttr(names::ATTR_NAME_INTERFACE);
   for (const Interface& known : interfaces)
-    if (value == getInterface()->*known.value) return {known.protocol, known.type};
+    if (value == known.value) return {known.protocol, known.type};
   return {ProtocolUnknown, DiskUnknown};
 }
 
@@ -124,15 +122,14 @@ bool Disk::supportFlashType(FlashType type) const {
   return getInterface() && type != FlashType::unknown && !getWriteBufferModeDescs(type).empty();
 }
 
-bool Disk::useZephal(FlashType type) const {
-  const StorageApiInterface* names = getInterface();
+bool Disk::useDDFF(FlashType type) const {
   const auto* controller = dynamic_cast<const Ctrl*>(getCtrl());
-  if (!names || !controller || isType(TypeDrive4k) || !controller->useZephal(type)) return false;
-  const std::string use = getAttr(&S::PhysicalDriveAttrType);
-  if (use == names->PhysicalDriveAttrTypeValue4kn || use == names->PhysicalDriveAttrTypeValueHba ||
-      use == names->PhysicalDriveAttrTypeValuePendingHba)
+  if (!getInterface() || !controller || isType(TypeDrive4k) || !controller->useDDFF(type)) return false;
+  const std::string use = getAttr(names::ATTR_NAME_DRIVE_TYPE);
+  if (use == names::PhysicalDriveAttrTypeValue4kn || use == names::ATTR_VALUE_DRIVE_TYPE_HBA_MODE ||
+      use == names::ATTR_VALUE_DRIVE_TYPE_HBA_MODE_PENDING)
     return false;
-  const bool unassigned = use == names->PhysicalDriveAttrTypeValueUnassigned;
+  const bool unassigned = use == names::ATTR_VALUE_DRIVE_TYPE_UNASSIGNED;
   for (const DeviceBase* associate : getAssociates())
     if (associate->isType(TypePort) && bypasses_controller(*associate, unassigned)) return false;
   return true;
@@ -151,16 +148,16 @@ std::vector<std::uint8_t> Disk::write_buffer_modes(FlashType type, ProtocolType 
     if (isType(TypeDrive)) {
       const auto* controller = dynamic_cast<const Ctrl*>(getCtrl());
       if (!controller) return {};
-      by_controller = useZephal(type);
+      by_controller = useDDFF(type);
       if (by_controller &&
-          (getAttr(&S::PhysicalDriveAttrImmediate) != "1" || controller->getAttr(&S::CtrlAttrImmediate) != "1"))
+          (getAttr(names::PhysicalDriveAttrImmediate) != "1" || controller->getAttr(names::CtrlAttrImmediate) != "1"))
         return {};
     }
-    if (!by_controller && SystemInterface::isOnline()) slow_ones_too = getAttr(&S::PhysicalDriveAttrTFWDL) == "1";
+    if (!by_controller && SystemInterface::isOnline()) slow_ones_too = getAttr(names::PhysicalDriveAttrTFWDL) == "1";
   }
   using Extensions::String::toNumber;
-  int flags = toNumber<int>(getAttr(&S::PhysicalDriveAttrFastWrBufModes));
-  if (slow_ones_too) flags |= toNumber<int>(getAttr(&S::PhysicalDriveAttrSuppWrBufModes));
+  int flags = toNumber<int>(getAttr(names::PhysicalDriveAttrFastWrBufModes));
+  if (slow_ones_too) flags |= toNumber<int>(getAttr(names::PhysicalDriveAttrSuppWrBufModes));
   const _WriteBufferModes supported{static_cast<std::uint8_t>(flags)};
   std::vector<std::uint8_t> modes;
   for (const Mode& each : protocol == ProtocolSAS ? sas_modes : protocol == ProtocolNVMe ? nvme_modes : other_modes)
@@ -173,14 +170,14 @@ std::vector<Disk::_WriteBufferModeDesc> Disk::getWriteBufferModeDescs(FlashType 
   const std::vector<std::uint8_t> modes = write_buffer_modes(type, drive);
   if (modes.empty()) return {};
   // A controller that flashes the drive later itself uses the modes that activate at once.
-  const bool at_once = type == FlashType::ndu || useZephal(FlashType::deferred);
+  const bool at_once = type == FlashType::ndu || useDDFF(FlashType::deferred);
   return at_once ? immediate_descs(modes, drive, type == FlashType::deferred) : deferred_descs(modes, drive);
 }
 
 std::vector<Disk::_WriteBufferModeDesc> Disk::immediate_descs(const std::vector<std::uint8_t>& modes,
                                                               ProtocolType drive, bool by_controller) const {
-  const std::string standard = getAttr(&S::PhysicalDriveAttrSPCRev);
-  const std::string activation = getAttr(&S::PhysicalDriveAttrActivateUcode);
+  const std::string standard = getAttr(names::PhysicalDriveAttrSPCRev);
+  const std::string activation = getAttr(names::PhysicalDriveAttrActivateUcode);
   const bool older = drive == ProtocolSATA || standard == spc3 ||
                      (standard == spc4 && (activation == activates_at_once || activation == activation_untold));
   const bool newer = drive == ProtocolSAS || (standard == spc5 && activation == activates_at_once);
@@ -196,12 +193,12 @@ std::vector<Disk::_WriteBufferModeDesc> Disk::immediate_descs(const std::vector<
 std::vector<Disk::_WriteBufferModeDesc> Disk::deferred_descs(const std::vector<std::uint8_t>& modes,
                                                              ProtocolType drive) const {
   constexpr std::uint8_t at_power_on_or_hard_reset = 6;
-  const bool late = getAttr(&S::PhysicalDriveAttrSPCRev) == spc4 &&
-                    getAttr(&S::PhysicalDriveAttrActivateUcode) == activates_after_reset;
+  const bool late = getAttr(names::PhysicalDriveAttrSPCRev) == spc4 &&
+                    getAttr(names::PhysicalDriveAttrActivateUcode) == activates_after_reset;
   std::vector<_WriteBufferModeDesc> descs;
   for (const std::uint8_t mode : modes) {
     if (mode == mode_0d.mode) {
-      if (getAttr(&S::PhysicalDriveAttrPOA_SUP) == "1" && getAttr(&S::PhysicalDriveAttrHRA_SUP) == "1")
+      if (getAttr(names::PhysicalDriveAttrPOA_SUP) == "1" && getAttr(names::PhysicalDriveAttrHRA_SUP) == "1")
         descs.push_back({FlashType::deferred, mode, at_power_on_or_hard_reset});
     } else if (mode == mode_0e.mode ? drive != ProtocolSATA : late) {
       descs.push_back({FlashType::deferred, mode, 0});
@@ -223,10 +220,10 @@ bool Disk::isNDUStatusOk(const std::string& version) const {
 
 bool Disk::runs(const std::string& version, ProtocolType drive) const {
   if (drive == ProtocolSATA) {
-    const auto answer = getInterface()->ATA_IdentifyDevice(getID());
+    const auto answer = commands().ATA_IdentifyDevice(getID());
     return answer && is_revision(ata_revision(*answer), version);
   }
-  const auto answer = getInterface()->SCSI_Inquiry(getID());
+  const auto answer = commands().SCSI_Inquiry(getID());
   if (!answer) return false;
   const auto inquiry = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*answer);
   const std::string expected = drive == ProtocolNVMe ? last_four(version) : version;
@@ -235,7 +232,7 @@ bool Disk::runs(const std::string& version, ProtocolType drive) const {
 
 std::string Disk::toStr(FlashType type) const {
   if (!supportFlashType(type)) return {};
-  return FlashDeviceBase::toStr(type) + (useZephal(type) ? " DDFF" : " Direct");
+  return FlashDeviceBase::toStr(type) + (useDDFF(type) ? " DDFF" : " Direct");
 }
 
 std::string Disk::toStr(ProtocolType protocol) {

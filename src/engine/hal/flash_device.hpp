@@ -52,8 +52,8 @@ class Ctrl : public FlashDeviceBase {
   using FlashDeviceBase::FlashDeviceBase;
 
   bool supportFlashType(FlashType type) const override;
-  /// Whether it flashes the drives behind it itself, from a package of drive firmware.
-  bool useZephal(FlashType type) const;
+  /// Whether it flashes the drives behind it itself, from a DDFF package.
+  bool useDDFF(FlashType type) const;
 };
 
 /// A storage enclosure processor.
@@ -90,8 +90,8 @@ class Disk : public FlashDeviceBase {
   bool isDiskType(int mask) const;
 
   bool supportFlashType(FlashType type) const override;
-  /// Whether its controller flashes it, from a package of drive firmware.
-  bool useZephal(FlashType type) const;
+  /// Whether its controller flashes it, from a DDFF package.
+  bool useDDFF(FlashType type) const;
   /// Whether it takes firmware by the ATA command DOWNLOAD MICROCODE in place of WRITE BUFFER.
   bool useDownloadMicrocode() const;
   /// The ways to flash it, in the order in which to try them. The same one can stand there twice: then it is worth a

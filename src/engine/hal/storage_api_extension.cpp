@@ -8,9 +8,7 @@
 namespace hal {
 
 StorageApiExtension::StorageApiExtension(std::shared_ptr<StorageApiInterface> hardware, PrintInterface* log)
-    : hardware_(std::move(hardware)), log_(log) {
-  static_cast<AttributeSymbols&>(*this) = *hardware_;
-}
+    : hardware_(std::move(hardware)), log_(log) {}
 
 void StorageApiExtension::refresh(const std::string& id) {
   const CommonLock<StorageApiInterface> lock(*this);
@@ -36,31 +34,26 @@ void StorageApiExtension::reenumerate() {
   hardware_->reenumerate();
 }
 
-std::string StorageApiExtension::getAttribute(const std::string& id, const std::string& name) {
+std::string StorageApiExtension::getAttribute(const std::string& id, std::string_view name) {
   const CommonLock<StorageApiInterface> lock(*this);
-  if (name.empty()) {
-    std::vector<std::string> unnamed;
-    for (const auto& [symbol, text] : by_symbol)
-      if (text.empty()) unnamed.push_back(symbol);
-    throw InvalidAttributeIdentiferException() << "Attribute uninitialized. "
-                                               << "May have asked for: " << Extensions::Container::join(unnamed, ",");
-  }
   AttributeValues& values = known_[id];
-  if (const auto known = values.find(name); known != values.end() && !known->second.empty()) return known->second;
-  if (name == AttrType)
-    values[name] = device_type(id);
+  std::string& value = values[std::string(name)];
+  if (!value.empty()) return value;
+  if (name == names::ATTR_NAME_TYPE)
+    value = device_type(id);
   else if (!read_external_attribute({*hardware_, *this, id, values, log_}, name))
-    values[name] = hardware_->getAttribute(id, name);
-  return values[name];
+    value = hardware_->getAttribute(id, name);
+  return value;
 }
 
 /// A host bus adapter's type is the kind of adapter that it is.
 std::string StorageApiExtension::device_type(const std::string& id) {
-  const std::string type = hardware_->getAttribute(id, AttrType);
-  if (type != HbaAttrNameType) return type;
-  const std::string adapter = getAttribute(id, HbaAttrAdapterType);
-  const bool known = adapter == HbaAttrAdapterTypeValueCsmi || adapter == HbaAttrAdapterTypeValueNVMe;
-  return known ? adapter : HbaAttrAdapterTypeValueGeneric;
+  const std::string type = hardware_->getAttribute(id, names::ATTR_NAME_TYPE);
+  if (type != names::ATTR_VALUE_TYPE_HBA) return type;
+  const std::string adapter = getAttribute(id, names::ATTR_NAME_ADAPTER_TYPE);
+  const bool known =
+      adapter == names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA || adapter == names::ATTR_VALUE_ADAPTER_TYPE_NVME;
+  return known ? adapter : std::string(names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
 }
 
 }  // namespace hal

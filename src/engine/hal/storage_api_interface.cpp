@@ -13,7 +13,7 @@ void StorageApiInterface::lock() {
 
 void StorageApiInterface::unlock() { lock_.unlock(); }
 
-bool StorageApiInterface::SCSI_EchoTest(const std::string& id, std::size_t& size) {
+bool DeviceCommands::SCSI_EchoTest(const std::string& id, std::size_t& size) {
   constexpr int echo_buffer = 0x0A;
   size = std::min<std::size_t>(size, 4096) / 512 * 512;
   if (size == 0) return false;

@@ -13,7 +13,6 @@ namespace KestroComponent {
 using namespace Extensions;
 using hal::FlashDeviceBase;
 using hal::FlashDevice::Disk;
-using S = hal::AttributeSymbols;
 using enum DeviceFilter::Verdict;
 
 namespace {
@@ -47,11 +46,11 @@ hal::FlashDevices kept_by_all(hal::FlashDevices devices, const DeviceFilters& fi
 
 std::string protocol(const hal::DeviceBase& device) {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk) return device.getAttr(&S::AttrType);
+  if (!disk) return device.getAttr(names::ATTR_NAME_TYPE);
   if (disk->isDiskType(Disk::ProtocolSAS)) return "SAS";
   if (disk->isDiskType(Disk::ProtocolSATA)) return "SATA";
   if (disk->isDiskType(Disk::ProtocolNVMe)) return "NVME";
-  return disk->getAttr(&S::PhysicalDriveAttrInterface);
+  return disk->getAttr(names::ATTR_NAME_INTERFACE);
 }
 
 /// Drives behind these adapters look as if they could be flashed.
@@ -126,7 +125,7 @@ DeviceFilter SpecFilter() {
             const auto* const disk = dynamic_cast<const Disk*>(&device);
             if (!disk || !disk->isDiskType(Disk::ProtocolSAS)) return keep;
             constexpr int spc2 = 4, spc5 = 7;
-            const int revision = String::toNumber<int>(disk->getAttr(&S::PhysicalDriveAttrSPCRev), 16);
+            const int revision = String::toNumber<int>(disk->getAttr(names::PhysicalDriveAttrSPCRev), 16);
             return keep_if(revision >= spc2 && revision <= spc5);
           }};
 }
@@ -171,7 +170,7 @@ bool isFlashTargetQN(const FlashDeviceBase& device) {
   if (!device.getInterface()) return false;
   const auto* const disk = dynamic_cast<const Disk*>(&device);
   return !disk || !disk->isDiskType(Disk::ProtocolSAS) ||
-         disk->getAttr(&S::PhysicalDriveAttrVendor) == disk->getInterface()->PhysicalDriveAttrVendorValueQN;
+         disk->getAttr(names::PhysicalDriveAttrVendor) == names::PhysicalDriveAttrVendorValueQN;
 }
 
 std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::string& package_version) {

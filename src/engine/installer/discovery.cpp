@@ -16,12 +16,11 @@
 
 namespace KestroComponent {
 
+using Extensions::String::times;
 using hal::DeviceBase;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::Disk;
 using hal::FlashDevice::SEP;
-using S = hal::AttributeSymbols;
-using Extensions::String::times;
 using enum ComponentLogger::Output;
 
 namespace {
@@ -99,32 +98,33 @@ class Table {
 std::string or_dashes(const std::string& text, std::size_t count) { return text.empty() ? times("-", count) : text; }
 
 /// "1I:2:3"; dashes when the port isn't known.
-std::string location(const DeviceBase& device, hal::Symbol port, std::initializer_list<hal::Symbol> others) {
+std::string location(const DeviceBase& device, std::string_view port, std::initializer_list<std::string_view> others) {
   std::string text = device.getAttr(port);
   if (text.empty()) return times("-", 11);
-  for (const hal::Symbol part : others) text += ":" + device.getAttr(part);
+  for (const std::string_view part : others) text += ":" + device.getAttr(part);
   return text;
 }
 
 Table::Row describe(const Ctrl& controller) {
   const bool array = controller.isType(hal::TypeKestroArray);
-  const auto place = [&](hal::Symbol of_array, hal::Symbol of_adapter) {
+  const auto place = [&](std::string_view of_array, std::string_view of_adapter) {
     return controller.getAttr(array ? of_array : of_adapter);
   };
   return {hal::toStr(controller.type()),
           controller.model().substr(0, 19),
-          std::to_string(Extensions::String::toNumber<int>(place(&S::CtrlAttrSlot, &S::HbaAttrSlot))),
-          or_dashes(controller.getAttr(&S::CtrlAttrSerialNumber), 20),
+          std::to_string(Extensions::String::toNumber<int>(place(names::ATTR_NAME_SLOT, names::ATTR_NAME_SLOT))),
+          or_dashes(controller.getAttr(names::ATTR_NAME_CONTROLLER_SERIAL_NUMBER), 20),
           or_dashes(controller.firmware(), 9).substr(0, 9),
-          place(&S::CtrlAttrPciBus, &S::HbaAttrPciBus),
-          or_dashes(place(&S::CtrlAttrPciDomain, &S::HbaAttrPciDomain), 7),
-          or_dashes(place(&S::CtrlAttrPciFunction, &S::HbaAttrPciFunction), 8),
-          or_dashes(place(&S::CtrlAttrPciDevice, &S::HbaAttrPciDevice), 7)};
+          place(names::ATTR_NAME_PCI_BUS, names::ATTR_NAME_PCI_BUS),
+          or_dashes(place(names::ATTR_NAME_PCI_DOMAIN, names::ATTR_NAME_PCI_DOMAIN), 7),
+          or_dashes(place(names::ATTR_NAME_PCI_FUNCTION, names::ATTR_NAME_PCI_FUNCTION), 8),
+          or_dashes(place(names::ATTR_NAME_PCI_DEVICE, names::ATTR_NAME_PCI_DEVICE), 7)};
 }
 
 Table::Row describe(const SEP& processor) {
   return {or_dashes(processor.model(), 16).substr(0, 16), processor.firmware(),
-          processor.getAttr(&S::SEPAttrWWID).substr(0, 20), location(processor, &S::SEPAttrPort, {&S::SEPAttrBox})};
+          processor.getAttr(names::ATTR_NAME_WWID).substr(0, 20),
+          location(processor, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX})};
 }
 
 Table::Row describe(const Disk& drive) {
@@ -134,8 +134,8 @@ Table::Row describe(const Disk& drive) {
           or_dashes(drive.toStr(Disk::FlashType::ndu), 12),
           or_dashes(drive.toStr(Disk::FlashType::deferred), 15),
           drive.firmware(),
-          drive.getAttr(&S::PhysicalDriveAttrSerialNumber),
-          location(drive, &S::PhysicalDriveAttrPort, {&S::PhysicalDriveAttrBox, &S::PhysicalDriveAttrBay})};
+          drive.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
+          location(drive, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY})};
 }
 
 /// What is below one controller.

@@ -11,7 +11,6 @@ namespace {
 
 using hal::FlashDeviceBase;
 using Xml::XmlHandlerElement;
-using S = hal::AttributeSymbols;
 
 constexpr const char* immediate = "immediate";
 constexpr const char* deferred = "deferred";
@@ -37,14 +36,14 @@ std::string controller_id(const FlashDeviceBase& device) { return device.getCtrl
 
 /// Whether an NVMe drive changes over to new firmware without a reset, whatever its flash type.
 bool NvmeNDUCapable(const FlashDeviceBase& device) {
-  return !controller_id(device).starts_with("HBA") && device.getInterface()->NVME_NDU_Check(device.getID());
+  return !controller_id(device).starts_with("HBA") && device.commands().NVME_NDU_Check(device.getID());
 }
 
 /// The versions of other makers' SAS drives can't be compared.
 bool is_comparable(const hal::FlashDevice::Disk& drive) {
   return drive.isDiskType(drive.ProtocolSATA) ||
-         hal::StorageApiInterface::isNvmeDevice(drive.getAttr(&S::PhysicalDriveAttrInterface)) ||
-         drive.getAttr(&S::PhysicalDriveAttrVendor) == drive.getInterface()->PhysicalDriveAttrVendorValueQN;
+         hal::StorageApiInterface::isNvmeDevice(drive.getAttr(names::ATTR_NAME_INTERFACE)) ||
+         drive.getAttr(names::PhysicalDriveAttrVendor) == names::PhysicalDriveAttrVendorValueQN;
 }
 
 }  // namespace
@@ -84,7 +83,7 @@ DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const FlashDeviceBase& 
       .nvme_ndu_capable = capable};
   if (const auto* drive = dynamic_cast<const hal::FlashDevice::Disk*>(&device)) {
     const std::string target = last_four(entry.version),
-                      waiting = drive->getAttr(&S::PhysicalDriveAttrDeferredFirmware);
+                      waiting = drive->getAttr(names::PhysicalDriveAttrDeferredFirmware);
     entry.active_version = last_four(entry.active_version);
     entry.version = waiting.empty() ? target : waiting;
     entry.action =
@@ -93,9 +92,9 @@ DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const FlashDeviceBase& 
     entry.action = flashAction(SimpleVersion(entry.active_version), SimpleVersion(entry.version));
   }
   if (locations_) {
-    entry.location = device.getAttr(&S::PhysicalDriveAttrPort) + ":" + device.getAttr(&S::PhysicalDriveAttrBox) + ":" +
-                     device.getAttr(&S::PhysicalDriveAttrBay);
-    entry.serial_number = device.getAttr(&S::PhysicalDriveAttrSerialNumber);
+    entry.location = device.getAttr(names::ATTR_NAME_PORT) + ":" + device.getAttr(names::ATTR_NAME_BOX) + ":" +
+                     device.getAttr(names::ATTR_NAME_BAY);
+    entry.serial_number = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
   }
   return entry;
 }

@@ -11,8 +11,7 @@ namespace {
 /// Only the maker's drives have versions with letters that count.
 VersionBase version_for(const hal::DeviceBase& device, const std::string& text) {
   const bool drive = device.isType(hal::TypeDrive) || device.isType(hal::TypeNonKestroDrive);
-  if (drive && device.getAttr(&hal::AttributeSymbols::PhysicalDriveAttrVendor) ==
-                   device.getInterface()->PhysicalDriveAttrVendorValueQN)
+  if (drive && device.getAttr(names::PhysicalDriveAttrVendor) == names::PhysicalDriveAttrVendorValueQN)
     return QNDriveVersion(text);
   return SimpleVersion(text);
 }
@@ -45,11 +44,10 @@ std::string XmlDeviceMatcher::evalOperand(const std::string& operand) const {
   return operand;
 }
 
-const std::string& XmlDeviceMatcher::text_of(const std::string& symbol) const {
-  const auto& texts = device_->getInterface()->getAttributeSymbols();
-  const auto found = texts.find(symbol);
-  if (found == texts.end()) throw InvalidAttributeSymbol() << "Attribute symbol: " << symbol;
-  return found->second;
+std::string XmlDeviceMatcher::text_of(std::string_view symbol) {
+  const std::string_view text = hal::meaning_of_symbol(symbol);
+  if (text.empty()) throw InvalidAttributeSymbol() << "Attribute symbol: " << symbol;
+  return std::string(text);
 }
 
 }  // namespace Xml

@@ -26,7 +26,7 @@ class XmlDeviceMatcher : public XmlBooleanExpression {
 
  private:
   std::string evalOperand(const std::string& operand) const override;
-  const std::string& text_of(const std::string& symbol) const;
+  static std::string text_of(std::string_view symbol);
 
   const hal::DeviceBase* device_ = nullptr;
 };

@@ -10,12 +10,11 @@ using namespace KestroComponent;
 
 namespace {
 
-using S = hal::AttributeSymbols;
 using FlashType = hal::FlashDeviceBase::FlashType;
 constexpr FlashType ndu = FlashType::ndu, deferred = FlashType::deferred;
 
 /// What a drive is, besides a SAS drive behind a host bus adapter that takes modes 7 and 0Eh.
-using Attributes = std::vector<std::pair<hal::Symbol, std::string>>;
+using Attributes = std::vector<std::pair<std::string_view, Hardware::Text>>;
 
 struct DiskFlash : PackageRun, testing::Test {
   DiskFlash() {
@@ -25,15 +24,16 @@ struct DiskFlash : PackageRun, testing::Test {
 
   /// With "array" the drive is behind a KestroArray controller that installs firmware itself; one in HBA mode doesn't.
   void add(const std::string& controller, const Attributes& attributes) {
-    const std::string mode =
-        controller == "hba mode" ? hardware->CtrlAttrControllerModeValueHba : hardware->CtrlAttrControllerModeValueKa;
+    const std::string_view mode = controller == "hba mode" ? names::ATTR_VALUE_CONTROLLER_MODE_HBA
+                                                           : names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY;
     hardware->devices.erase("drive");
-    hardware->add(controller,
-                  controller == "adapter" ? hardware->HbaAttrAdapterTypeValueGeneric : hardware->CtrlAttrNameType,
-                  {{hardware->CtrlAttrControllerMode, mode}, {hardware->CtrlAttrImmediate, "1"}});
-    Hardware::Attributes all = {{hardware->PhysicalDriveAttrModel, "VENDOR01MODEL-X"},
-                                {hardware->PhysicalDriveAttrImmediate, "1"}};
-    for (const auto& [symbol, value] : attributes) all[(*hardware).*symbol] = value;
+    hardware->add(
+        controller,
+        controller == "adapter" ? names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA : names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+        {{names::ATTR_NAME_CONTROLLER_MODE, mode}, {names::CtrlAttrImmediate, "1"}});
+    Hardware::Attributes all = {{names::ATTR_NAME_DRIVE_MODEL, "VENDOR01MODEL-X"},
+                                {names::PhysicalDriveAttrImmediate, "1"}};
+    for (const auto& [symbol, value] : attributes) all[symbol] = value;
     add_drive("drive", all, controller);
   }
 
@@ -67,7 +67,7 @@ struct DiskFlash : PackageRun, testing::Test {
   std::string said;
 };
 
-const std::string sata = S().PhysicalDriveAttrInterfaceValueSATA;
+const std::string_view sata = names::ATTR_VALUE_INTERFACE_SATA;
 
 TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
   const struct {
@@ -80,25 +80,25 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
       {"adapter", {}, deferred, 21, "NVME_NDU_Check drive, SCSI_WriteBuffer drive 14 0 0"},
       {"adapter", {}, ndu, 20, "NVME_NDU_Check drive, SCSI_WriteBuffer drive 7 0 1"},
       {"adapter",
-       {{&S::PhysicalDriveAttrInterface, sata}},
+       {{names::ATTR_NAME_INTERFACE, sata}},
        ndu,
        20,
        "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 3 1"},
       {"adapter",
-       {{&S::PhysicalDriveAttrInterface, sata}, {&S::PhysicalDriveAttrFastWrBufModes, "16"}},
+       {{names::ATTR_NAME_INTERFACE, sata}, {names::PhysicalDriveAttrFastWrBufModes, "16"}},
        ndu,
        20,
        "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 7 1"},
       {"adapter",
-       {{&S::PhysicalDriveAttrInterface, sata},
-        {&S::PhysicalDriveAttrFastWrBufModes, "5"},
-        {&S::PhysicalDriveAttrPOA_SUP, "1"},
-        {&S::PhysicalDriveAttrHRA_SUP, "1"}},
+       {{names::ATTR_NAME_INTERFACE, sata},
+        {names::PhysicalDriveAttrFastWrBufModes, "5"},
+        {names::PhysicalDriveAttrPOA_SUP, "1"},
+        {names::PhysicalDriveAttrHRA_SUP, "1"}},
        deferred,
        21,
        "NVME_NDU_Check drive, ATA_DownloadMicrocode drive 13 0"},
       {"adapter",
-       {{&S::PhysicalDriveAttrInterface, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
+       {{names::ATTR_NAME_INTERFACE, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
        deferred,
        21,
        "NVME_WriteBuffer drive"},
@@ -128,9 +128,9 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
 }
 
 TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
-  const Attributes untold = {{&S::PhysicalDriveAttrSPCRev, "6"}, {&S::PhysicalDriveAttrActivateUcode, "0"}};
-  const Attributes serial_ata = {{&S::PhysicalDriveAttrInterface, sata}};
-  const Attributes up_to_date = {{&S::PhysicalDriveAttrFirmware, "0002"}};
+  const Attributes untold = {{names::PhysicalDriveAttrSPCRev, "6"}, {names::PhysicalDriveAttrActivateUcode, "0"}};
+  const Attributes serial_ata = {{names::ATTR_NAME_INTERFACE, sata}};
+  const Attributes up_to_date = {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}};
   const struct {
     const char* controller;
     Attributes drive;
@@ -148,16 +148,16 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
       {"adapter", untold, ndu, {"last SCSI_WriteBuffer"}, "0001", 107},
       {"adapter", untold, ndu, {}, "0001", 101},
       {"adapter", {}, ndu, {}, "0001", 107},
-      {"adapter", {{&S::PhysicalDriveAttrFastWrBufModes, "0"}}, ndu, {}, "0002", 140},
+      {"adapter", {{names::PhysicalDriveAttrFastWrBufModes, "0"}}, ndu, {}, "0002", 140},
       {"adapter", serial_ata, ndu, {"ATA_DownloadMicrocode"}, "0002", 107},
       {"adapter", serial_ata, ndu, {}, "0001", 107},
       {"adapter",
-       {{&S::PhysicalDriveAttrInterface, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
+       {{names::ATTR_NAME_INTERFACE, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
        deferred,
        {"NVME_WriteBuffer"},
        "0002",
        107},
-      {"array", {{&S::PhysicalDriveAttrModel, "VENDOR01"}}, deferred, {}, "0002", 107},
+      {"array", {{names::ATTR_NAME_DRIVE_MODEL, "VENDOR01"}}, deferred, {}, "0002", 107},
       {"array", {}, deferred, {"BMIC_WriteDeferredUpdate"}, "0002", 130},
       {"array", {}, deferred, {"BMIC_SetDeferredUpdateStatus"}, "0002", 107},
       {"array", {}, deferred, {}, "0002", 130},  // its answer to the question for the package's status is missing
@@ -174,13 +174,13 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
 }
 
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
-  add("array", {{&S::PhysicalDriveAttrFastWrBufModes, "24"}});
+  add("array", {{names::PhysicalDriveAttrFastWrBufModes, "24"}});
   runs("0001");
   EXPECT_EQ(flash(ndu), 107);
   const std::string once = "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2, ";
   EXPECT_EQ(commands(), once + once + "BMIC_SetDeferredUpdateStatus drive 8");
 
-  add("adapter", {{&S::PhysicalDriveAttrInterface, sata}, {&S::PhysicalDriveAttrFastWrBufModes, "11"}});
+  add("adapter", {{names::ATTR_NAME_INTERFACE, sata}, {names::PhysicalDriveAttrFastWrBufModes, "11"}});
   hardware->failing.insert("ATA_DownloadMicrocode");
   EXPECT_EQ(flash(ndu), 107);
   const std::string mode_3 = ", ATA_DownloadMicrocode drive 3 1", mode_14 = ", ATA_DownloadMicrocode drive 14 1";
@@ -195,12 +195,12 @@ TEST_F(DiskFlash, FlashesOnlyTheDriveThatWasChosenAndIsWell) {
   } cases[] = {{"S12345678", "", 20}, {"S1234", "", 20}, {"S1299", "", 103}, {"S12345", "degraded", 103}};
   runs("0002");
   for (const auto& each : cases) {
-    add("adapter", {{&S::PhysicalDriveAttrSerialNumber, "S12345"}});
-    hardware->add("volume", hardware->ArrayAttrNameType, {{hardware->ArrayAttrStatus, each.array_status}});
+    add("adapter", {{names::ATTR_NAME_SERIAL_NUMBER, "S12345"}});
+    hardware->add("volume", names::ATTR_VALUE_TYPE_ARRAY, {{names::ATTR_NAME_STATUS, each.array_status}});
     hardware->devices["drive"].associates = {"volume"};
     hardware->on_call = [&](const std::string& call) {
       if (call == "reenumerate drive")
-        hardware->devices["drive"].attributes[hardware->PhysicalDriveAttrSerialNumber] = each.serial_number;
+        hardware->devices["drive"].attributes[names::ATTR_NAME_SERIAL_NUMBER] = each.serial_number;
     };
     EXPECT_EQ(flash(ndu), each.status) << each.serial_number << said;
     EXPECT_EQ(commands().empty(), each.status == 103);

@@ -23,8 +23,8 @@ std::string name_of(const std::vector<std::string>& records) {
 
 TEST(FirmwareImageFinder, FindsTheImageThatFitsBest) {
   Hardware hardware;
-  hardware.add("PD", hardware.PhysicalDriveAttrNameType, {{hardware.PhysicalDriveAttrModel, "QN XY100"}});
-  hardware.add("SEP", hardware.SEPAttrNameType, {{hardware.SEPAttrProduct, "XY100"}});
+  hardware.add("PD", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, {{names::ATTR_NAME_DRIVE_MODEL, "QN XY100"}});
+  hardware.add("SEP", names::ATTR_VALUE_TYPE_SEP, {{names::ATTR_NAME_PRODUCT_ID, "XY100"}});
   const hal::FlashDevice::Disk drive("PD", &hardware);
   const hal::FlashDevice::SEP processor("SEP", &hardware);
 

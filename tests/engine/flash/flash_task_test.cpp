@@ -67,7 +67,7 @@ TEST_F(FlashTasks, KeepsTheWorstOutcomeWhateverIsThrown) {
 TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
   hardware->on_call = [&](const std::string& call) {
     if (call == "reenumerate a") hardware->devices.erase("a");
-    if (call == "reenumerate b") hardware->devices["b"].attributes[hardware->PhysicalDriveAttrStatus] = "failed";
+    if (call == "reenumerate b") hardware->devices["b"].attributes[names::ATTR_NAME_STATUS] = "failed";
   };
   std::string flashed;
   TestTask task(*this, all(), [&](TestTask&, const std::string& id) {

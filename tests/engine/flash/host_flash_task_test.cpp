@@ -11,18 +11,18 @@ namespace {
 
 struct HostFlash : PackageRun, testing::Test {
   HostFlash() {
-    hardware->add("array", hardware->CtrlAttrNameType,
-                  {{hardware->CtrlAttrStatus, hardware->CtrlAttrStatusValueOk},
-                   {hardware->CtrlCacheAttrStatus, hardware->CtrlCacheAttrStatusValueOk},
-                   {hardware->CtrlAttrSubSystemIdHex, "103C3354"}});
+    hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+                  {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK},
+                   {names::ATTR_NAME_CACHE_STATUS, names::ATTR_VALUE_CACHE_STATUS_OK},
+                   {names::ATTR_NAME_SUBSYSTEM_ID_HEX, "103C3354"}});
     add_processor("processor", "array");
     write_file("746374726c00.bin", "for controllers");
     write_file("7473657000.bin", "for processors");
   }
 
   void add_processor(const std::string& id, const std::string& controller) {
-    hardware->add(id, hardware->SEPAttrNameType,
-                  {{hardware->SEPAttrStatus, hardware->SEPAttrStatusValueOk}, {hardware->SEPAttrProduct, "Box 12"}},
+    hardware->add(id, names::ATTR_VALUE_TYPE_SEP,
+                  {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}, {names::ATTR_NAME_PRODUCT_ID, "Box 12"}},
                   controller);
   }
 
@@ -98,15 +98,14 @@ TEST_F(HostFlash, LetsHotplugEventsGoOnWhateverHappens) {
 }
 
 TEST_F(HostFlash, KeepsTheBootStrapInLineWithTheDrives) {
-  const auto add_drives = [&](int count, const std::string& interface) {
+  const auto add_drives = [&](int count, std::string_view interface) {
     for (int i = 0; i < count; ++i)
-      add_drive("drive " + std::to_string(i), {{hardware->PhysicalDriveAttrInterface, interface}}, "array");
+      add_drive("drive " + std::to_string(i), {{names::ATTR_NAME_INTERFACE, interface}}, "array");
   };
-  const std::string sas = hardware->PhysicalDriveAttrInterfaceValueSAS,
-                    ssd = hardware->PhysicalDriveAttrInterfaceValueSSSAS;
+  const std::string_view sas = names::ATTR_VALUE_INTERFACE_SAS, ssd = names::ATTR_VALUE_INTERFACE_SAS_SSD;
   const struct {
     int drives;
-    std::string interface;
+    std::string_view interface;
     std::uint8_t before;
     const char* written;  ///< offset and value
     const char* failing = "";
@@ -137,7 +136,7 @@ TEST_F(HostFlash, KeepsTheBootStrapInLineWithTheDrives) {
     EXPECT_EQ(written, each.written) << each.drives << " drives";
   }
   hardware->calls.clear();
-  hardware->devices["array"].attributes[hardware->CtrlCacheAttrStatus] = "failed";
+  hardware->devices["array"].attributes[names::ATTR_NAME_CACHE_STATUS] = "failed";
   flash({"array"});
   EXPECT_EQ(std::ranges::count(hardware->calls, "KA_ReadBootStrap array"), 0);
 }

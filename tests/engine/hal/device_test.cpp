@@ -7,40 +7,47 @@ using namespace hal;
 
 namespace {
 
-using S = AttributeSymbols;
-
 TEST(Device, TellsItsNamesAsPeopleAndImageFilesHaveThem) {
   const struct {
-    Symbol type;
-    std::vector<std::pair<Symbol, const char*>> attributes;
+    std::string_view type;
+    std::vector<std::pair<std::string_view, const char*>> attributes;
     std::string (DeviceBase::*text)() const;
     const char* expected;
   } cases[] = {
-      {&S::PhysicalDriveAttrNameType, {{&S::PhysicalDriveAttrSerialNumber, "S1"}}, &DeviceBase::title, "Drive S1"},
-      {&S::PhysicalDriveAttrNameType,
-       {{&S::PhysicalDriveAttrBay, "3\x1B\xE9"}},
+      {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, {{names::ATTR_NAME_SERIAL_NUMBER, "S1"}}, &DeviceBase::title, "Drive S1"},
+      {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE,
+       {{names::ATTR_NAME_BAY, "3\x1B\xE9"}},
        &DeviceBase::title,
        "Drive ::3<27><-23>"},
-      {&S::PhysicalDriveAttrNameType, {{&S::PhysicalDriveAttrModel, "ACME  X1 B "}}, &DeviceBase::model, "X1 B"},
-      {&S::PhysicalDriveAttrNameType, {{&S::PhysicalDriveAttrModel, "X1"}}, &DeviceBase::flashModel, "X1"},
-      {&S::CtrlAttrNameType, {{&S::CtrlAttrSubSystemIdHex, " 0A1B2C3D "}}, &DeviceBase::flashModel, "2C3D0A1B"},
-      {&S::CtrlAttrNameType, {{&S::CtrlAttrSubSystemIdHex, "0A1B2C3"}}, &DeviceBase::flashModel, "0A1B2C3"},
-      {&S::HbaAttrNameType, {{&S::HbaAttrPciDeviceID, "00E6"}}, &DeviceBase::flashModel, "00E6"},
+      {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE,
+       {{names::ATTR_NAME_DRIVE_MODEL, "ACME  X1 B "}},
+       &DeviceBase::model,
+       "X1 B"},
+      {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, {{names::ATTR_NAME_DRIVE_MODEL, "X1"}}, &DeviceBase::flashModel, "X1"},
+      {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+       {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, " 0A1B2C3D "}},
+       &DeviceBase::flashModel,
+       "2C3D0A1B"},
+      {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+       {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "0A1B2C3"}},
+       &DeviceBase::flashModel,
+       "0A1B2C3"},
+      {names::ATTR_VALUE_TYPE_HBA, {{names::ATTR_NAME_DEVICE_ID_HEX, "00E6"}}, &DeviceBase::flashModel, "00E6"},
   };
   for (const auto& each : cases) {
     Hardware hardware;
     Hardware::Attributes attributes;
-    for (const auto& [symbol, value] : each.attributes) attributes[hardware.*symbol] = value;
-    hardware.add("device", hardware.*each.type, attributes);
+    for (const auto& [symbol, value] : each.attributes) attributes[symbol] = value;
+    hardware.add("device", each.type, attributes);
     EXPECT_EQ((DeviceBase("device", &hardware).*each.text)(), each.expected);
   }
 }
 
 TEST(Device, ShowsWhatADriveLacksInItsInventory) {
   Hardware hardware;
-  hardware.add("drive", hardware.PhysicalDriveAttrNameType,
-               {{hardware.PhysicalDriveAttrVendor, hardware.PhysicalDriveAttrVendorValueQN},
-                {hardware.PhysicalDriveAttrSuppWrBufModes, "27"}});
+  hardware.add("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE,
+               {{names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+                {names::PhysicalDriveAttrSuppWrBufModes, "27"}});
   const std::string text = DeviceBase("drive", &hardware).toStr();
   for (const char* line : {"Pending Firmware: N/A\n", "Vendor:           QNV\n", "FFWDL/TFWDL:      0/0\n",
                            "SuppWrBufModes:   0x1b\n", "Controller:       UNKNOWN\n", "Ctrl Immediate:   UNKNOWN\n"})
@@ -49,17 +56,16 @@ TEST(Device, ShowsWhatADriveLacksInItsInventory) {
 
 TEST(Device, TellsWhetherItAndItsRelativesAreWell) {
   Hardware hardware;
-  const auto add = [&](const char* id, const std::string& type, const std::string& attribute,
-                       const std::string& status) {
+  const auto add = [&](const char* id, std::string_view type, std::string_view attribute, std::string_view status) {
     hardware.add(id, type, {{attribute, status}});
   };
-  add("ctrl", hardware.CtrlAttrNameType, hardware.CtrlAttrStatus, " ");
-  add("array", hardware.ArrayAttrNameType, hardware.ArrayAttrStatus, hardware.ArrayAttrStatusValueOk);
-  add("lun", hardware.LunAttrNameType, hardware.LunAttrStatus, "degraded");
-  add("port", hardware.PortAttrNameType, hardware.PortAttrMode, "x");
-  add("drive", hardware.PhysicalDriveAttrNameType, hardware.PhysicalDriveAttrStatus,
-      hardware.PhysicalDriveAttrStatusValuePredictiveFailure);
-  add("neighbour", hardware.PhysicalDriveAttrNameType, hardware.PhysicalDriveAttrStatus, "failed");
+  add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_NAME_STATUS, " ");
+  add("array", names::ATTR_VALUE_TYPE_ARRAY, names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+  add("lun", names::ATTR_VALUE_TYPE_LOGICAL_DRIVE, names::ATTR_NAME_STATUS, "degraded");
+  add("port", names::ATTR_VALUE_TYPE_PORT, names::ATTR_NAME_PORT_MODE, "x");
+  add("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_NAME_STATUS,
+      names::ATTR_VALUE_STATUS_PREDICTIVE_FAILURE);
+  add("neighbour", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_NAME_STATUS, "failed");
   add("riddle", "?", "", "");
   DeviceBase root("", nullptr), ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware),
       port("port", &hardware), drive("drive", &hardware), neighbour("neighbour", &hardware);
@@ -76,9 +82,9 @@ TEST(Device, TellsWhetherItAndItsRelativesAreWell) {
   EXPECT_TRUE(drive.areAssociatesOk());
   EXPECT_EQ(drive.areAcquaintancesOk().status, "degraded");
 
-  hardware.devices["ctrl"].attributes = {{hardware.AttrType, hardware.CtrlAttrNameType},
-                                         {hardware.CtrlAttrStatus, "bad"},
-                                         {hardware.CtrlAttrState, "cache"}};
+  hardware.devices["ctrl"].attributes = {{names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER},
+                                         {names::ATTR_NAME_STATUS, "bad"},
+                                         {names::ATTR_NAME_CONTROLLER_STATE, "cache"}};
   EXPECT_EQ(drive.areParentsOk().status, "bad\nState:              cache\nCache Status:       \nCache State:");
   EXPECT_FALSE(drive.areParentsOk());
   EXPECT_FALSE(root.isOk());
@@ -88,8 +94,7 @@ TEST(Device, TellsWhetherItAndItsRelativesAreWell) {
 
 TEST(DeviceFinder, FindsDevicesByAllOrAnyOfTheirValues) {
   Hardware hardware;
-  const auto name = [&](Symbol symbol) { return hardware.*symbol; };
-  const std::string interface = name(&S::PhysicalDriveAttrInterface);
+  const std::string_view interface = names::ATTR_NAME_INTERFACE;
   hardware.add("a", "drive", {{interface, "SAS"}});
   hardware.add("b", "drive", {{interface, "SATA"}});
   hardware.add("c", "other");
@@ -99,8 +104,8 @@ TEST(DeviceFinder, FindsDevicesByAllOrAnyOfTheirValues) {
   DeviceBase::AndDeviceFinder both;
   EXPECT_THROW(a.find(both), DeviceBase::DeviceFinder::EmptyMatcherListException);
   both.add(interface, "sas", false);
-  both.add(hardware.AttrType, "drive", true);
-  EXPECT_THROW(both.add(hardware.AttrType, "other", true), DeviceBase::DeviceFinder::DuplicateMatcherException);
+  both.add(names::ATTR_NAME_TYPE, "drive", true);
+  EXPECT_THROW(both.add(names::ATTR_NAME_TYPE, "other", true), DeviceBase::DeviceFinder::DuplicateMatcherException);
   EXPECT_EQ(a.find(both), DeviceBase::Devices{&a});
 
   DeviceBase::OrDeviceFinder either;

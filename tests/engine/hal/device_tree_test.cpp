@@ -15,30 +15,34 @@ namespace {
 /// A host with a device of each kind, whose attributes hold their own names.
 struct EveryKind : Hardware {
   EveryKind() {
-    put("array-controller", CtrlAttrNameType);
-    put("array", ArrayAttrNameType, "array-controller");
-    put("cage", DriveCageAttrNameType, "array-controller");
-    put("drive", PhysicalDriveAttrNameType, "array-controller");
-    put("drive-4k", PhysicalDrive4knAttrNameType, "array-controller");
-    put("enclosure", EnclosureAttrNameType, "array-controller");
-    put("expander", ExpanderAttrNameType, "enclosure");
-    put("sep", SEPAttrNameType, "enclosure");
-    put("lun", LunAttrNameType, "array");
-    put("mirror", MirrorGroupAttrNameType, "lun");
-    put("parity", ParityGroupAttrNameType, "lun");
-    put("port", PortAttrNameType, "array-controller");
-    put("hba-csmi", HbaAttrAdapterTypeValueCsmi);
-    put("hba-generic", HbaAttrAdapterTypeValueGeneric);
-    put("hba-nvme", HbaAttrAdapterTypeValueNVMe);
-    put("hba-drive", NonKestroDriveAttrNameType, "hba-csmi");
+    put("array-controller", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+    put("array", names::ATTR_VALUE_TYPE_ARRAY, "array-controller");
+    put("cage", names::ATTR_VALUE_TYPE_DRIVE_CAGE, "array-controller");
+    put("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, "array-controller");
+    put("drive-4k", names::PhysicalDrive4knAttrNameType, "array-controller");
+    put("enclosure", names::ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, "array-controller");
+    put("expander", names::ATTR_VALUE_TYPE_EXPANDER, "enclosure");
+    put("sep", names::ATTR_VALUE_TYPE_SEP, "enclosure");
+    put("lun", names::ATTR_VALUE_TYPE_LOGICAL_DRIVE, "array");
+    put("mirror", names::ATTR_VALUE_TYPE_MIRROR_GROUP, "lun");
+    put("parity", names::ATTR_VALUE_TYPE_PARITY_GROUP, "lun");
+    put("port", names::ATTR_VALUE_TYPE_PORT, "array-controller");
+    put("hba-csmi", names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
+    put("hba-generic", names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
+    put("hba-nvme", names::ATTR_VALUE_ADAPTER_TYPE_NVME);
+    put("hba-drive", names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, "hba-csmi");
     put("riddle", "no such type");
     devices["drive"].associates = {"array", "port", "spare-array"};
-    put("spare-array", ArrayAttrNameType, "nowhere");
+    put("spare-array", names::ATTR_VALUE_TYPE_ARRAY, "nowhere");
   }
 
-  void put(const std::string& id, const std::string& type, const std::string& parent = "") {
+  void put(const std::string& id, std::string_view type, const std::string& parent = "") {
     Attributes attributes;
-    for (const auto& [symbol, name] : getAttributeSymbols()) attributes[name] = symbol;
+#define SYMBOL(symbol, name) attributes[names::name] = names::name.substr(names::name.find('_', 5) + 1);
+#define OWN(symbol) attributes[names::symbol] = #symbol;
+#include "engine/hal/attribute_symbols.def"
+#undef SYMBOL
+#undef OWN
     add(id, type, std::move(attributes), parent);
   }
 };
@@ -61,7 +65,7 @@ TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
   *drive << "first\n" << 2;
   drive->setFlashType(FlashDeviceBase::FlashType::deferred, true);
   hardware.devices.erase("cage");
-  hardware.put("new", hardware.SEPAttrNameType, "enclosure");
+  hardware.put("new", names::ATTR_VALUE_TYPE_SEP, "enclosure");
   hardware.devices["drive"].parent = "hba-nvme";
   hardware.devices["drive"].associates = {"array"};
   system.refreshHardwareInventory(hardware);
@@ -83,8 +87,8 @@ TEST(DeviceTree, PrintsEveryKindAndKeepsTheNodesOfDevicesThatStay) {
 /// Two controllers that are wired to the same device.
 struct Shared : Hardware {
   Shared() {
-    add("a", CtrlAttrNameType);
-    add("b", CtrlAttrNameType);
+    add("a", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+    add("b", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
   }
   Identities getAttachedDevices(const std::string& id) override {
     return Hardware::getAttachedDevices(id == "b" ? "a" : id);
@@ -94,7 +98,7 @@ struct Shared : Hardware {
 TEST(DeviceTree, LinksAnEnclosureProcessorBelowTwoControllersButNothingElse) {
   Shared hardware;
   FlashDeviceBase root("", nullptr);
-  hardware.add("device", hardware.PhysicalDriveAttrNameType, {}, "a");
+  hardware.add("device", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, {}, "a");
   try {
     DeviceTreeBuilder(hardware).build(root);
     FAIL();
@@ -102,7 +106,7 @@ TEST(DeviceTree, LinksAnEnclosureProcessorBelowTwoControllersButNothingElse) {
     EXPECT_STREQ(error.what(),
                  "Device appears more than once in tree\n\tDuplicate Device: /b/device already in tree @ /a/device");
   }
-  hardware.add("device", hardware.SEPAttrNameType, {}, "a");
+  hardware.add("device", names::ATTR_VALUE_TYPE_SEP, {}, "a");
   DeviceTreeBuilder(hardware).build(root);
   for (const DeviceBase* controller : root.getChildren())
     EXPECT_EQ(controller->getChildren(), DeviceBase::Devices{root.findDevice("device")});
@@ -110,7 +114,7 @@ TEST(DeviceTree, LinksAnEnclosureProcessorBelowTwoControllersButNothingElse) {
 
 TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
   Hardware hardware;
-  hardware.add("ctrl", hardware.CtrlAttrNameType);
+  hardware.add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
   FlashDeviceBase root("", nullptr), controller("ctrl", &hardware), drive("drive", &hardware), twin("drive", &hardware);
   root.addChild(controller).addChild(drive);
   EXPECT_THROW(controller.addChild(twin), DeviceBase::DuplicateChildException);

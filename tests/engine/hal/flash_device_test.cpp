@@ -11,7 +11,6 @@ using namespace hal;
 
 namespace {
 
-using S = AttributeSymbols;
 using FlashType = FlashDeviceBase::FlashType;
 constexpr FlashType ndu = FlashType::ndu, deferred = FlashType::deferred;
 
@@ -19,10 +18,10 @@ constexpr FlashType ndu = FlashType::ndu, deferred = FlashType::deferred;
 struct DriveBehindController : testing::Test, Hardware {
   DriveBehindController() {
     set_online(true);
-    add("ctrl", CtrlAttrNameType, {{CtrlAttrImmediate, "1"}});
-    add("drive", PhysicalDriveAttrNameType,
-        {{PhysicalDriveAttrImmediate, "1"}, {PhysicalDriveAttrInterface, PhysicalDriveAttrInterfaceValueSAS}});
-    add("port", PortAttrNameType);
+    add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::CtrlAttrImmediate, "1"}});
+    add("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE,
+        {{names::PhysicalDriveAttrImmediate, "1"}, {names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SAS}});
+    add("port", names::ATTR_VALUE_TYPE_PORT);
     ctrl.emplace("ctrl", this);
     drive.emplace("drive", this);
     port.emplace("port", this);
@@ -32,7 +31,7 @@ struct DriveBehindController : testing::Test, Hardware {
 
   static void set_online(bool online) { online ? unsetenv("ZIDOVUD") : setenv("ZIDOVUD", "1", 1); }
 
-  std::string& attribute(const std::string& id, Symbol symbol) { return devices[id].attributes[this->*symbol]; }
+  std::string& attribute(const std::string& id, std::string_view symbol) { return devices[id].attributes[symbol]; }
 
   std::optional<FlashDevice::Ctrl> ctrl;
   std::optional<FlashDevice::Disk> drive;
@@ -42,46 +41,46 @@ struct DriveBehindController : testing::Test, Hardware {
 TEST_F(DriveBehindController, IsFlashedByItUnlessTheHostOwnsTheDrive) {
   const struct {
     const char* device;
-    Symbol attribute;
-    Symbol value;  ///< none: "1"
+    std::string_view attribute;
+    std::string_view value;
     bool ndu;
     bool deferred;
   } cases[] = {
-      {"ctrl", &S::CtrlAttrControllerMode, &S::CtrlAttrControllerModeValueMixed, true, true},
-      {"ctrl", &S::CtrlAttrControllerMode, &S::CtrlAttrControllerModeValueHba, false, false},
-      {"ctrl", &S::CtrlAttrControllerMode, &S::CtrlAttrControllerModeValueUnknown, false, false},
-      {"ctrl", &S::CtrlAttrPendingControllerMode, &S::CtrlAttrPendingControllerModeValueHba, false, false},
-      {"ctrl", &S::CtrlAttrFlashDirect, nullptr, false, true},
-      {"ctrl", &S::CtrlAttrZmrMode, &S::CtrlAttrZmrModeValueTrue, false, false},
-      {"ctrl", &S::AttrType, &S::HbaAttrNameType, false, false},
-      {"drive", &S::AttrType, &S::PhysicalDrive4knAttrNameType, false, false},
-      {"drive", &S::PhysicalDriveAttrType, &S::PhysicalDriveAttrTypeValue4kn, false, false},
-      {"drive", &S::PhysicalDriveAttrType, &S::PhysicalDriveAttrTypeValueHba, false, false},
-      {"drive", &S::PhysicalDriveAttrType, &S::PhysicalDriveAttrTypeValuePendingHba, false, false},
-      {"port", &S::PortAttrMode, &S::PortAttrModeValueHba, false, false},
-      {"port", &S::PortAttrPendingMode, &S::PortAttrPendingModeValueHba, false, false},
-      {"port", &S::PortAttrMode, &S::PortAttrModeValueMixed, true, true},
+      {"ctrl", names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_MIXED, true, true},
+      {"ctrl", names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_HBA, false, false},
+      {"ctrl", names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN, false, false},
+      {"ctrl", names::ATTR_NAME_PENDING_CONTROLLER_MODE, names::ATTR_VALUE_PENDING_CONTROLLER_MODE_HBA, false, false},
+      {"ctrl", names::CtrlAttrFlashDirect, "1", false, true},
+      {"ctrl", names::ATTR_NAME_CONTROLLER_ZMR_MODE, names::ATTR_VALUE_CONTROLLER_ZMR_MODE_TRUE, false, false},
+      {"ctrl", names::ATTR_NAME_TYPE, names::ATTR_VALUE_TYPE_HBA, false, false},
+      {"drive", names::ATTR_NAME_TYPE, names::PhysicalDrive4knAttrNameType, false, false},
+      {"drive", names::ATTR_NAME_DRIVE_TYPE, names::PhysicalDriveAttrTypeValue4kn, false, false},
+      {"drive", names::ATTR_NAME_DRIVE_TYPE, names::ATTR_VALUE_DRIVE_TYPE_HBA_MODE, false, false},
+      {"drive", names::ATTR_NAME_DRIVE_TYPE, names::ATTR_VALUE_DRIVE_TYPE_HBA_MODE_PENDING, false, false},
+      {"port", names::ATTR_NAME_PORT_MODE, names::ATTR_VALUE_PORT_MODE_HBA, false, false},
+      {"port", names::ATTR_NAME_PENDING_PORT_MODE, names::ATTR_VALUE_PENDING_PORT_MODE_HBA, false, false},
+      {"port", names::ATTR_NAME_PORT_MODE, names::ATTR_VALUE_PORT_MODE_MIXED, true, true},
   };
   for (const auto& each : cases) {
     std::string& attribute = this->attribute(each.device, each.attribute);
-    const std::string before = std::exchange(attribute, each.value ? this->*each.value : "1");
-    EXPECT_EQ(drive->useZephal(ndu), each.ndu) << attribute;
-    EXPECT_EQ(drive->useZephal(deferred), each.deferred) << attribute;
+    const std::string before = std::exchange(attribute, each.value);
+    EXPECT_EQ(drive->useDDFF(ndu), each.ndu) << attribute;
+    EXPECT_EQ(drive->useDDFF(deferred), each.deferred) << attribute;
     attribute = before;
   }
-  attribute("port", &S::PortAttrPendingMode) = PortAttrPendingModeValueMixed;
-  attribute("drive", &S::PhysicalDriveAttrType) = PhysicalDriveAttrTypeValueUnassigned;
-  EXPECT_FALSE(drive->useZephal(deferred));
+  attribute("port", names::ATTR_NAME_PENDING_PORT_MODE) = names::ATTR_VALUE_PENDING_PORT_MODE_MIXED;
+  attribute("drive", names::ATTR_NAME_DRIVE_TYPE) = names::ATTR_VALUE_DRIVE_TYPE_UNASSIGNED;
+  EXPECT_FALSE(drive->useDDFF(deferred));
 }
 
 TEST_F(DriveBehindController, TakesFirmwareAtOnceOnlyWhenBothCan) {
-  attribute("drive", &S::PhysicalDriveAttrSuppWrBufModes) = "8";
+  attribute("drive", names::PhysicalDriveAttrSuppWrBufModes) = "8";
   EXPECT_EQ(drive->toStr(ndu), "NDU DDFF");
   EXPECT_EQ(drive->toStr(deferred), "Deferred DDFF");
   const std::vector<FlashDevice::Disk::_WriteBufferModeDesc> twice(2, {ndu, 0x07, 0});
   EXPECT_EQ(drive->getWriteBufferModeDescs(deferred), twice);
   for (const auto& [device, symbol] :
-       {std::pair("ctrl", &S::CtrlAttrImmediate), {"drive", &S::PhysicalDriveAttrImmediate}}) {
+       {std::pair("ctrl", names::CtrlAttrImmediate), {"drive", names::PhysicalDriveAttrImmediate}}) {
     attribute(device, symbol) = "0";
     EXPECT_FALSE(drive->setFlashType(ndu, false));
     EXPECT_EQ(drive->getFlashType(), FlashType::unknown);
@@ -94,10 +93,10 @@ TEST_F(DriveBehindController, TakesFirmwareAtOnceOnlyWhenBothCan) {
 
 /// A drive behind a host bus adapter.
 struct Drive : Hardware {
-  Drive(Symbol interface, Attributes attributes = {}) {
-    attributes[PhysicalDriveAttrInterface] = this->*interface;
-    add("hba", HbaAttrAdapterTypeValueCsmi);
-    add("drive", NonKestroDriveAttrNameType, attributes);
+  Drive(std::string_view interface, Attributes attributes = {}) {
+    attributes[names::ATTR_NAME_INTERFACE] = interface;
+    add("hba", names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
+    add("drive", names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, attributes);
     hba.emplace("hba", this);
     drive.emplace("drive", this);
     hba->addChild(*drive);
@@ -107,12 +106,12 @@ struct Drive : Hardware {
   std::optional<FlashDevice::Disk> drive;
 };
 
-constexpr Symbol sas = &S::PhysicalDriveAttrInterfaceValueSSSAS, sata = &S::PhysicalDriveAttrInterfaceValueSATA,
-                 nvme = &S::PhysicalDriveAttrValueNvmeSsd, other = &S::PhysicalDriveAttrValueNvmeHdd;
+constexpr std::string_view sas = names::ATTR_VALUE_INTERFACE_SAS_SSD, sata = names::ATTR_VALUE_INTERFACE_SATA,
+                           nvme = names::ATTR_VALUE_INTERFACE_NVME_SSD, other = names::ATTR_VALUE_INTERFACE_NVME_HDD;
 
 TEST(Drive, TellsTheWaysToFlashIt) {
   const struct {
-    Symbol interface;
+    std::string_view interface;
     const char *standard, *activation, *resets;
     const char *fast, *supported, *transparent;
     FlashType type;
@@ -137,12 +136,12 @@ TEST(Drive, TellsTheWaysToFlashIt) {
     DriveBehindController::set_online(each.online);
     Drive host(each.interface);
     auto& attributes = host.devices["drive"].attributes;
-    attributes[host.PhysicalDriveAttrSPCRev] = each.standard;
-    attributes[host.PhysicalDriveAttrActivateUcode] = each.activation;
-    attributes[host.PhysicalDriveAttrPOA_SUP] = attributes[host.PhysicalDriveAttrHRA_SUP] = each.resets;
-    attributes[host.PhysicalDriveAttrFastWrBufModes] = each.fast;
-    attributes[host.PhysicalDriveAttrSuppWrBufModes] = each.supported;
-    attributes[host.PhysicalDriveAttrTFWDL] = each.transparent;
+    attributes[names::PhysicalDriveAttrSPCRev] = each.standard;
+    attributes[names::PhysicalDriveAttrActivateUcode] = each.activation;
+    attributes[names::PhysicalDriveAttrPOA_SUP] = attributes[names::PhysicalDriveAttrHRA_SUP] = each.resets;
+    attributes[names::PhysicalDriveAttrFastWrBufModes] = each.fast;
+    attributes[names::PhysicalDriveAttrSuppWrBufModes] = each.supported;
+    attributes[names::PhysicalDriveAttrTFWDL] = each.transparent;
     std::string ways;
     for (const auto& way : host.drive->getWriteBufferModeDescs(each.type)) {
       EXPECT_EQ(way.flash_type, each.type);
@@ -169,7 +168,7 @@ Hardware::Bytes identity(std::string_view revision) {
 TEST(Drive, RunsTheFirmwareThatItReports) {
   const Machine machine{};
   const struct {
-    Symbol interface;
+    std::string_view interface;
     const char *revision, *version;
     bool runs;
   } cases[] = {

@@ -10,7 +10,6 @@ using namespace hal;
 
 namespace {
 
-using S = AttributeSymbols;
 using Bytes = Hardware::Bytes;
 
 /// A reply that is zero but for some bytes.
@@ -28,13 +27,15 @@ Bytes with_text(Bytes bytes, std::size_t at, std::string_view text) {
 /// A controller with a SAS drive, and drives of other kinds behind a host bus adapter.
 struct Devices : Hardware {
   Devices() {
-    const auto interface = [this](const std::string& value) { return Attributes{{PhysicalDriveAttrInterface, value}}; };
-    add("ctrl", CtrlAttrNameType);
-    add("drive", PhysicalDriveAttrNameType, interface(PhysicalDriveAttrInterfaceValueSAS), "ctrl");
-    add("hba", HbaAttrNameType);
-    add("sata", NonKestroDriveAttrNameType, interface(PhysicalDriveAttrInterfaceValueSSSATA), "hba");
-    add("nvme", NonKestroDriveAttrNameType, interface("ATTR_VALUE_INTERFACE_NVME_SSD"), "hba");
-    for (const char* each : {"drive", "sata"}) devices[each].attributes[PhysicalDriveAttrFirmware] = "CUT4";
+    const auto interface = [this](std::string_view value) { return Attributes{{names::ATTR_NAME_INTERFACE, value}}; };
+    add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
+    add("drive", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, interface(names::ATTR_VALUE_INTERFACE_SAS), "ctrl");
+    add("hba", names::ATTR_VALUE_TYPE_HBA);
+    add("sata", names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, interface(names::ATTR_VALUE_INTERFACE_SATA_SSD),
+        "hba");
+    add("nvme", names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, interface("ATTR_VALUE_INTERFACE_NVME_SSD"),
+        "hba");
+    for (const char* each : {"drive", "sata"}) devices[each].attributes[names::ATTR_NAME_FIRMWARE_REVISION] = "CUT4";
   }
 };
 
@@ -66,75 +67,81 @@ TEST(StorageApiExtension, ReadsExternalAttributesFromReplies) {
   const struct {
     const char* device;
     Answers answers;
-    std::vector<std::pair<Symbol, std::string>> values;
+    std::vector<std::pair<std::string_view, Hardware::Text>> values;
   } cases[] = {
       {"ctrl",
        {{"BMIC_IdentifyController ctrl", direct_controller}},
-       {{&S::CtrlAttrImmediate, "1"}, {&S::CtrlAttrFlashDirect, "1"}, {&S::CtrlAttr4KiBZephal, "1"}}},
+       {{names::CtrlAttrImmediate, "1"}, {names::CtrlAttrFlashDirect, "1"}, {names::CtrlAttr4KiBZephal, "1"}}},
       {"ctrl",
        {{"BMIC_IdentifyController ctrl", slow_controller}},
-       {{&S::CtrlAttrImmediate, "0"}, {&S::CtrlAttrFlashDirect, "0"}, {&S::CtrlAttr4KiBZephal, "1"}}},
+       {{names::CtrlAttrImmediate, "0"}, {names::CtrlAttrFlashDirect, "0"}, {names::CtrlAttr4KiBZephal, "1"}}},
       {"drive",
        {{"BMIC_IdentifyPhysicalDrive drive", reply(2560, {{1223, 0x80}})}},
-       {{&S::PhysicalDriveAttrImmediate, "1"}}},
-      {"drive", {{"BMIC_SenseDeferredUpdateStatus drive", waiting}}, {{&S::PhysicalDriveAttrDeferredFirmware, "HPD7"}}},
+       {{names::PhysicalDriveAttrImmediate, "1"}}},
+      {"drive",
+       {{"BMIC_SenseDeferredUpdateStatus drive", waiting}},
+       {{names::PhysicalDriveAttrDeferredFirmware, "HPD7"}}},
       {"drive",
        {{"SCSI_Inquiry drive", inquiry}},
-       {{&S::PhysicalDriveAttrSPCRev, "6"},
-        {&S::PhysicalDriveAttrVendor, S().PhysicalDriveAttrVendorValueQN},
-        {&S::PhysicalDriveAttrFirmware, "CUT4"}}},
-      {"drive", {{"SCSI_Inquiry drive", with_text(inquiry, 8, "OTHER")}}, {{&S::PhysicalDriveAttrVendor, "OTHER   "}}},
-      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{&S::PhysicalDriveAttrFirmware, "ABCD1234"}}},
-      {"sata", {}, {{&S::PhysicalDriveAttrFirmware, "CUT4"}}},
+       {{names::PhysicalDriveAttrSPCRev, "6"},
+        {names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+        {names::ATTR_NAME_FIRMWARE_REVISION, "CUT4"}}},
+      {"drive",
+       {{"SCSI_Inquiry drive", with_text(inquiry, 8, "OTHER")}},
+       {{names::PhysicalDriveAttrVendor, "OTHER   "}}},
+      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{names::ATTR_NAME_FIRMWARE_REVISION, "ABCD1234"}}},
+      {"sata", {}, {{names::ATTR_NAME_FIRMWARE_REVISION, "CUT4"}}},
       {"drive",
        {{"SCSI_GetVPDPage drive 208", features}},
-       {{&S::PhysicalDriveAttrDevBufSize, std::to_string(0x102 * 1024)},
-        {&S::PhysicalDriveAttrNDU, "0"},
-        {&S::PhysicalDriveAttrFastWrBufModes, "9"},
-        {&S::PhysicalDriveAttrTFWDL, "1"},
-        {&S::PhysicalDriveAttrFFWDL, "0"}}},
+       {{names::PhysicalDriveAttrDevBufSize, std::to_string(0x102 * 1024)},
+        {names::PhysicalDriveAttrNDU, "0"},
+        {names::PhysicalDriveAttrFastWrBufModes, "9"},
+        {names::PhysicalDriveAttrTFWDL, "1"},
+        {names::PhysicalDriveAttrFFWDL, "0"}}},
       {"drive",
        {{"SCSI_GetVPDPage drive 208", features_online}},
-       {{&S::PhysicalDriveAttrNDU, "1"}, {&S::PhysicalDriveAttrFastWrBufModes, "31"}}},
+       {{names::PhysicalDriveAttrNDU, "1"}, {names::PhysicalDriveAttrFastWrBufModes, "31"}}},
       {"drive",
        {{"SCSI_GetVPDPage drive 208", short_features}, {"SCSI_ModeSense drive 9 0", reply(24, {{22, 0x40}})}},
-       {{&S::PhysicalDriveAttrDevBufSize, "0"}, {&S::PhysicalDriveAttrTFWDL, "0"}, {&S::PhysicalDriveAttrFFWDL, "1"}}},
+       {{names::PhysicalDriveAttrDevBufSize, "0"},
+        {names::PhysicalDriveAttrTFWDL, "0"},
+        {names::PhysicalDriveAttrFFWDL, "1"}}},
       {"drive",
        {{"SCSI_GetVPDPage drive 134", extended}},
-       {{&S::PhysicalDriveAttrActivateUcode, "1"},
-        {&S::PhysicalDriveAttrPOA_SUP, "1"},
-        {&S::PhysicalDriveAttrHRA_SUP, "0"}}},
-      {"nvme", {}, {{&S::PhysicalDriveAttrActivateUcode, "2"}, {&S::PhysicalDriveAttrSuppWrBufModes, "19"}}},
-      {"drive", {}, {{&S::PhysicalDriveAttrSuppWrBufModes, "8"}}},
-      {"sata", {}, {{&S::PhysicalDriveAttrSuppWrBufModes, "16"}}},
-      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{&S::PhysicalDriveAttrSuppWrBufModes, "24"}}},
+       {{names::PhysicalDriveAttrActivateUcode, "1"},
+        {names::PhysicalDriveAttrPOA_SUP, "1"},
+        {names::PhysicalDriveAttrHRA_SUP, "0"}}},
+      {"nvme", {}, {{names::PhysicalDriveAttrActivateUcode, "2"}, {names::PhysicalDriveAttrSuppWrBufModes, "19"}}},
+      {"drive", {}, {{names::PhysicalDriveAttrSuppWrBufModes, "8"}}},
+      {"sata", {}, {{names::PhysicalDriveAttrSuppWrBufModes, "16"}}},
+      {"sata", {{"ATA_IdentifyDevice sata", identity}}, {{names::PhysicalDriveAttrSuppWrBufModes, "24"}}},
       {"sata",
        {{"ATA_ReadLogExt sata 0 0", logs},
         {"ATA_ReadLogExt sata 48 3", modes},
         {"ATA_ReadLogExt sata 208 0", features}},
-       {{&S::PhysicalDriveAttrSuppWrBufModes, "11"},
-        {&S::PhysicalDriveAttrTFWDL, "1"},
-        {&S::PhysicalDriveAttrSuppGPLLogQWMask00, logs_30},
-        {&S::PhysicalDriveAttrSuppGPLLogQWMask40, "2"},
-        {&S::PhysicalDriveAttrSuppGPLLogQWMask80, "0"},
-        {&S::PhysicalDriveAttrSuppGPLLogQWMaskC0, std::to_string((1ull << 0x10) | 1ull << 63)}}},
+       {{names::PhysicalDriveAttrSuppWrBufModes, "11"},
+        {names::PhysicalDriveAttrTFWDL, "1"},
+        {names::PhysicalDriveAttrSuppGPLLogQWMask00, logs_30},
+        {names::PhysicalDriveAttrSuppGPLLogQWMask40, "2"},
+        {names::PhysicalDriveAttrSuppGPLLogQWMask80, "0"},
+        {names::PhysicalDriveAttrSuppGPLLogQWMaskC0, std::to_string((1ull << 0x10) | 1ull << 63)}}},
       {"sata",
        {{"ATA_SMARTReadLog sata 0 0", logs}, {"ATA_SMARTReadLog sata 208 0", features}},
-       {{&S::PhysicalDriveAttrTFWDL, "1"},
-        {&S::PhysicalDriveAttrSuppSMARTLogQWMask00, std::to_string((1ull << 0x30) | 3)},
-        {&S::PhysicalDriveAttrSuppSMARTLogQWMask40, "2"},
-        {&S::PhysicalDriveAttrSuppSMARTLogQWMask80, "0"},
-        {&S::PhysicalDriveAttrSuppSMARTLogQWMaskC0, std::to_string(1ull << 0x10)}}},
+       {{names::PhysicalDriveAttrTFWDL, "1"},
+        {names::PhysicalDriveAttrSuppSMARTLogQWMask00, std::to_string((1ull << 0x30) | 3)},
+        {names::PhysicalDriveAttrSuppSMARTLogQWMask40, "2"},
+        {names::PhysicalDriveAttrSuppSMARTLogQWMask80, "0"},
+        {names::PhysicalDriveAttrSuppSMARTLogQWMaskC0, std::to_string(1ull << 0x10)}}},
       {"sata",
        {{"ATA_ReadLogExt sata 0 0", reply(512, {{0, 2}, {0x60, 1}})}},
-       {{&S::PhysicalDriveAttrSuppGPLLogQWMask00, "0"}}},
+       {{names::PhysicalDriveAttrSuppGPLLogQWMask00, "0"}}},
   };
   for (const auto& [device, answers, values] : cases) {
     Cache cache;
     cache.hardware.answers = answers;
-    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, cache.api.*symbol), value);
+    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, symbol), value);
     cache.hardware.calls.clear();
-    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, cache.api.*symbol), value);
+    for (const auto& [symbol, value] : values) EXPECT_EQ(cache.api.getAttribute(device, symbol), value);
     EXPECT_TRUE(cache.hardware.calls.empty()) << cache.hardware.calls.front();
   }
 }
@@ -143,32 +150,32 @@ TEST(StorageApiExtension, HasNoValueForWhatADeviceDoesntTell) {
   const Bytes waiting = with_text(reply(156, {{8, 1}}), 88, "HPD7");
   const struct {
     const char* device;
-    Symbol attribute;
+    std::string_view attribute;
     const char* command;
     Bytes answer;
   } cases[] = {
-      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+      {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
        Bytes(waiting.begin(), waiting.begin() + 91)},
-      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+      {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
        with_text(waiting, 0, "rBlC")},
-      {"drive", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
+      {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
        with_text(waiting, 8, "\x10")},
-      {"sata", &S::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus sata", waiting},
-      {"drive", &S::PhysicalDriveAttrVendor, "SCSI_Inquiry drive", reply(94)},
-      {"drive", &S::PhysicalDriveAttrDevBufSize, "SCSI_GetVPDPage drive 208", reply(60, {{3, 56}})},
-      {"sata", &S::PhysicalDriveAttrPOA_SUP, "SCSI_GetVPDPage sata 134", reply(64, {{12, 0x80}})},
-      {"ctrl", &S::PhysicalDriveAttrVendorValueQN, "", {}},
+      {"sata", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus sata", waiting},
+      {"drive", names::PhysicalDriveAttrVendor, "SCSI_Inquiry drive", reply(94)},
+      {"drive", names::PhysicalDriveAttrDevBufSize, "SCSI_GetVPDPage drive 208", reply(60, {{3, 56}})},
+      {"sata", names::PhysicalDriveAttrPOA_SUP, "SCSI_GetVPDPage sata 134", reply(64, {{12, 0x80}})},
+      {"ctrl", names::PhysicalDriveAttrVendorValueQN, "", {}},
   };
   for (const auto& [device, attribute, command, answer] : cases) {
     Cache cache;
     cache.hardware.answers[command] = answer;
-    EXPECT_EQ(cache.api.getAttribute(device, cache.api.*attribute), "") << command;
+    EXPECT_EQ(cache.api.getAttribute(device, attribute), "") << command;
   }
 }
 
 TEST(StorageApiExtension, RemembersWhatTheLibrarySaysUntilRefreshed) {
   Cache cache;
-  const std::string name = cache.api.CtrlAttrFirmware;
+  const std::string_view name = names::ATTR_NAME_FIRMWARE_VERSION;
   std::string& version = cache.hardware.devices["ctrl"].attributes[name];
   EXPECT_EQ(cache.api.getAttribute("ctrl", name), "");
   version = "1";
@@ -189,28 +196,14 @@ TEST(StorageApiExtension, RemembersWhatTheLibrarySaysUntilRefreshed) {
 
 TEST(StorageApiExtension, NamesAdaptersByTheirKind) {
   const struct {
-    Symbol adapter, type;
-  } cases[] = {{&S::HbaAttrAdapterTypeValueCsmi, &S::HbaAttrAdapterTypeValueCsmi},
-               {&S::HbaAttrAdapterTypeValueNVMe, &S::HbaAttrAdapterTypeValueNVMe},
-               {&S::HbaAttrAdapterTypeValueKestroArray, &S::HbaAttrAdapterTypeValueGeneric}};
+    std::string_view adapter, type;
+  } cases[] = {{names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA, names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA},
+               {names::ATTR_VALUE_ADAPTER_TYPE_NVME, names::ATTR_VALUE_ADAPTER_TYPE_NVME},
+               {names::ATTR_VALUE_ADAPTER_TYPE_KESTRO_ARRAY, names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA}};
   for (const auto& [adapter, type] : cases) {
     Cache cache;
-    cache.hardware.devices["hba"].attributes[cache.api.HbaAttrAdapterType] = cache.api.*adapter;
-    EXPECT_EQ(cache.api.getAttribute("hba", cache.api.AttrType), cache.api.*type);
-  }
-}
-
-TEST(StorageApiExtension, TakesOverTheHardwaresWords) {
-  auto hardware = std::make_unique<Hardware>();
-  hardware->CtrlAttrSlot = "SLOT";
-  hardware->by_symbol["CtrlAttrName"] = "";
-  StorageApiExtension api(std::move(hardware));
-  EXPECT_EQ(api.CtrlAttrSlot, "SLOT");
-  try {
-    api.getAttribute("none", "");
-    ADD_FAILURE();
-  } catch (const StorageApiExtension::InvalidAttributeIdentiferException& refusal) {
-    EXPECT_NE(std::string(refusal.what()).find("May have asked for: CtrlAttrName"), std::string::npos);
+    cache.hardware.devices["hba"].attributes[names::ATTR_NAME_ADAPTER_TYPE] = adapter;
+    EXPECT_EQ(cache.api.getAttribute("hba", names::ATTR_NAME_TYPE), type);
   }
 }
 

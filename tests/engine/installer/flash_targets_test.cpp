@@ -11,8 +11,6 @@ using namespace KestroComponent;
 
 namespace {
 
-using S = hal::AttributeSymbols;
-
 /// A controller with an enclosure processor and two drives, of which the first is in an array, and a drive behind a
 /// host bus adapter. The package fits all but the adapter.
 struct FlashCandidates : PackageRun, testing::Test {
@@ -23,19 +21,19 @@ struct FlashCandidates : PackageRun, testing::Test {
         "<sw_keys_and><sw_key name='BOX 12'><sw_key_expectedpath>sep</sw_key_expectedpath></sw_key></sw_keys_and>"
         "</sw_keys>"));
     hardware->failing = {"NVME_NDU_Check"};
-    hardware->add("ctrl", hardware->CtrlAttrNameType, {{hardware->CtrlAttrSubSystemIdHex, "1234ABCD"}});
-    hardware->add("sep", hardware->SEPAttrNameType, {{hardware->SEPAttrProduct, "Box 12"}}, "ctrl");
-    hardware->add("array", hardware->ArrayAttrNameType, {}, "ctrl");
-    hardware->add("lun", hardware->LunAttrNameType, {}, "array");
-    const Hardware::Attributes spc4 = {{hardware->PhysicalDriveAttrSPCRev, "6"}};
+    hardware->add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "1234ABCD"}});
+    hardware->add("sep", names::ATTR_VALUE_TYPE_SEP, {{names::ATTR_NAME_PRODUCT_ID, "Box 12"}}, "ctrl");
+    hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY, {}, "ctrl");
+    hardware->add("lun", names::ATTR_VALUE_TYPE_LOGICAL_DRIVE, {}, "array");
+    const Hardware::Attributes spc4 = {{names::PhysicalDriveAttrSPCRev, "6"}};
     add_drive("in array", spc4, "ctrl");
     add_drive("single", spc4, "ctrl");
     add_drive("other", spc4);
     hardware->devices["in array"].associates = {"array"};
   }
 
-  void set(const std::string& id, hal::Symbol attribute, const std::string& value) {
-    hardware->devices[id].attributes[(*hardware).*attribute] = value;
+  void set(const std::string& id, std::string_view attribute, std::string_view value) {
+    hardware->devices[id].attributes[attribute] = value;
   }
   void restrict(const std::string& expression) const {
     context->task.parse(
@@ -58,15 +56,15 @@ struct FlashCandidates : PackageRun, testing::Test {
 TEST_F(FlashCandidates, AreWellAndWorkWithNoneThatIsNot) {
   const struct {
     const char* id;
-    hal::Symbol status;
+    std::string_view status;
     const char* candidates;
   } cases[] = {
-      {"adapter", &S::CtrlAttrSlot, "ctrl, in array, other, sep, single"},
-      {"ctrl", &S::CtrlAttrStatus, "other"},
-      {"array", &S::ArrayAttrStatus, "ctrl, other, sep, single"},
-      {"lun", &S::LunAttrStatus, "ctrl, other, sep, single"},
-      {"sep", &S::SEPAttrStatus, "ctrl, in array, other, single"},
-      {"adapter", &S::HbaAttrStatus, "ctrl, in array, sep, single"},
+      {"adapter", names::ATTR_NAME_SLOT, "ctrl, in array, other, sep, single"},
+      {"ctrl", names::ATTR_NAME_STATUS, "other"},
+      {"array", names::ATTR_NAME_STATUS, "ctrl, other, sep, single"},
+      {"lun", names::ATTR_NAME_STATUS, "ctrl, other, sep, single"},
+      {"sep", names::ATTR_NAME_STATUS, "ctrl, in array, other, single"},
+      {"adapter", names::ATTR_NAME_STATUS, "ctrl, in array, sep, single"},
   };
   for (const auto& [id, status, expected] : cases) {
     set(id, status, "Failed");
@@ -94,8 +92,8 @@ TEST_F(FlashCandidates, ObeyTheTaskFile) {
       << engineering_log();
 
   // It can also have drives wait for a reboot, and leaves out those that can't.
-  set("single", &S::PhysicalDriveAttrFastWrBufModes, "8");
-  set("single", &S::PhysicalDriveAttrType, hardware->PhysicalDriveAttrTypeValueHba);
+  set("single", names::PhysicalDriveAttrFastWrBufModes, "8");
+  set("single", names::ATTR_NAME_DRIVE_TYPE, names::ATTR_VALUE_DRIVE_TYPE_HBA_MODE);
   restrict("<expr-defer" + drives);
   EXPECT_EQ(candidates(), "ctrl, in array, other, sep");
   EXPECT_EQ(device("other")->getFlashType(), hal::FlashDeviceBase::FlashType::deferred);
@@ -112,13 +110,13 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
   EXPECT_EQ(state.dunmar.candidateDrives.size(), 2);
   EXPECT_EQ(state.dunmar.unsupportedDrives.size(), 1);
 
-  set("adapter", &S::HbaAttrMarketName, "MegaRAID 9");
+  set("adapter", names::ATTR_NAME_MARKETING_NAME, "MegaRAID 9");
   state.dunmar = {};
   EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
 }
 
 TEST_F(FlashCandidates, AreSummedUp) {
-  set("ctrl", &S::CtrlAttrFirmware, "9.10");  // has the word, though drives run older firmware
+  set("ctrl", names::ATTR_NAME_FIRMWARE_VERSION, "9.10");  // has the word, though drives run older firmware
   candidates();
   EXPECT_NE(
       context->logger.summaryLog().readBuffer().find("(9.10)\nImage Version:         0002\nInstaller State:       1"),
@@ -159,8 +157,8 @@ TEST_F(FlashCandidates, CompareTheirFirmwareAsTheirKindDoes) {
   };
   take_inventory();
   for (const auto& [firmware, package, controller, drive] : cases) {
-    set("ctrl", &S::CtrlAttrFirmware, firmware);
-    set("single", &S::PhysicalDriveAttrFirmware, firmware);
+    set("ctrl", names::ATTR_NAME_FIRMWARE_VERSION, firmware);
+    set("single", names::ATTR_NAME_FIRMWARE_REVISION, firmware);
     EXPECT_EQ(compare_firmware(*device("ctrl"), package), controller) << firmware;
     EXPECT_EQ(compare_firmware(*device("single"), package), drive) << firmware;
   }

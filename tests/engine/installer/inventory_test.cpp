@@ -19,13 +19,11 @@ struct Inventory : PackageRun, testing::Test {
 };
 
 TEST_F(Inventory, ShowsEachControllerWithWhatItHas) {
-  hardware->add("adapter", hardware->HbaAttrAdapterTypeValueGeneric,
-                {{hardware->HbaAttrMarketName, "Adapter of twenty letters"}, {hardware->HbaAttrPciDomain, "0"}});
-  hardware->add("sep", hardware->SEPAttrNameType,
-                {{hardware->SEPAttrProduct, "SEP 1"}, {hardware->SEPAttrFirmware, "0.1"}}, "adapter");
-  add_drive("drive", {{hardware->PhysicalDriveAttrPort, "1I"},
-                      {hardware->PhysicalDriveAttrBox, "2"},
-                      {hardware->PhysicalDriveAttrBay, "3"}});
+  hardware->add("adapter", names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
+                {{names::ATTR_NAME_MARKETING_NAME, "Adapter of twenty letters"}, {names::ATTR_NAME_PCI_DOMAIN, "0"}});
+  hardware->add("sep", names::ATTR_VALUE_TYPE_SEP,
+                {{names::ATTR_NAME_PRODUCT_ID, "SEP 1"}, {names::ATTR_NAME_FIRMWARE_REVISION, "0.1"}}, "adapter");
+  add_drive("drive", {{names::ATTR_NAME_PORT, "1I"}, {names::ATTR_NAME_BOX, "2"}, {names::ATTR_NAME_BAY, "3"}});
   // clang-format off
   EXPECT_EQ(tables(), R"(
 -----------------|---------------------|------|----------------------|-----------|---------|---------|----------|---------|
@@ -48,9 +46,9 @@ TEST_F(Inventory, ShowsEachControllerWithWhatItHas) {
 }
 
 TEST_F(Inventory, LinesUpWhateverDevicesCallThemselves) {
-  add_drive("drive", {{hardware->PhysicalDriveAttrModel, "QN XY100-WITH-A-LONG-NAME"},
-                      {hardware->PhysicalDriveAttrFirmware, "QNG10001"}});
-  add_drive("other", {{hardware->PhysicalDriveAttrModel, "QN X\n\x1b[2J"}});
+  add_drive("drive", {{names::ATTR_NAME_DRIVE_MODEL, "QN XY100-WITH-A-LONG-NAME"},
+                      {names::ATTR_NAME_FIRMWARE_REVISION, "QNG10001"}});
+  add_drive("other", {{names::ATTR_NAME_DRIVE_MODEL, "QN X\n\x1b[2J"}});
   const std::string text = tables();
   EXPECT_EQ(text.substr(text.find("\n\n") + 1), R"(
 -------------------------|----------|---------|--------------|-----------------|----------|----------------------|-------------|

@@ -44,7 +44,7 @@ class Runs : public PackageRun, public testing::Test {
     firmware_page[3] = 56;
     firmware_page[53] = hal::_WriteBufferModes::mode_0e | hal::_WriteBufferModes::deferred;
     hardware->answers["SCSI_GetVPDPage " + id + " 208"] = firmware_page;
-    runs(id, hardware->devices[id].attributes[hardware->PhysicalDriveAttrFirmware]);
+    runs(id, hardware->devices[id].attributes[names::ATTR_NAME_FIRMWARE_REVISION]);
   }
 
   void runs(const std::string& id, const std::string& version) {
@@ -53,7 +53,7 @@ class Runs : public PackageRun, public testing::Test {
     inquiry[2] = spc4;
     std::ranges::copy("QN      " + std::string(16, ' ') + version, inquiry.begin() + 8);
     hardware->answers["SCSI_Inquiry " + id] = inquiry;
-    hardware->devices[id].attributes[hardware->PhysicalDriveAttrFirmware] = version;
+    hardware->devices[id].attributes[names::ATTR_NAME_FIRMWARE_REVISION] = version;
   }
 
   /// What the hardware does with an image, besides what a test adds.
@@ -106,8 +106,8 @@ TEST_F(Runs, SaysWhatIsMissing) {
 
 TEST_F(Runs, FlashesWhatNeedsItAndNothingElse) {
   add_sas_drive("old");
-  add_sas_drive("current", {{hardware->PhysicalDriveAttrFirmware, "0002"}});
-  add_sas_drive("other", {{hardware->PhysicalDriveAttrModel, "QN ZZ9"}});
+  add_sas_drive("current", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}});
+  add_sas_drive("other", {{names::ATTR_NAME_DRIVE_MODEL, "QN ZZ9"}});
   EXPECT_EQ(run({"--silent"}), 0) << output;
   EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer old 14 0 1"});
   EXPECT_EQ(image_sent(), image);
@@ -134,13 +134,13 @@ class ChoosingRuns : public Runs, public testing::WithParamInterface<Choice> {
  protected:
   void add_special_drive(const std::string& id) {
     const std::map<std::string, Hardware::Attributes> special = {
-        {"current", {{hardware->PhysicalDriveAttrFirmware, "0002"}}},
-        {"newer", {{hardware->PhysicalDriveAttrFirmware, "0003"}}},
-        {"other model", {{hardware->PhysicalDriveAttrModel, "QN xy100"}}},
-        {"sick", {{hardware->PhysicalDriveAttrStatus, "Failed"}}},
+        {"current", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}}},
+        {"newer", {{names::ATTR_NAME_FIRMWARE_REVISION, "0003"}}},
+        {"other model", {{names::ATTR_NAME_DRIVE_MODEL, "QN xy100"}}},
+        {"sick", {{names::ATTR_NAME_STATUS, "Failed"}}},
     };
     const std::string adapter = "adapter of " + id;  // so that each is flashed by a task of its own
-    hardware->add(adapter, hardware->HbaAttrAdapterTypeValueGeneric);
+    hardware->add(adapter, names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
     add_sas_drive(id, special.contains(id) ? special.at(id) : Hardware::Attributes(), adapter);
     Hardware::Bytes& inquiry = hardware->answers["SCSI_Inquiry " + id];
     if (id == "ancient") inquiry[2] = 3;
@@ -190,10 +190,10 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{{"old", "vanishing"}, {}, {"old"}, 7, "is no longer detected on system"}));
 
 TEST_F(Runs, LeavesADriveToItsController) {
-  hardware->add("array", hardware->CtrlAttrNameType,
-                {{hardware->CtrlAttrControllerMode, hardware->CtrlAttrControllerModeValueKa},
-                 {hardware->CtrlAttrStatus, hardware->CtrlAttrStatusValueOk}});
-  add_sas_drive("a", {{hardware->PhysicalDriveAttrModel, "QN      XY100"}}, "array");
+  hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+                {{names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY},
+                 {names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}});
+  add_sas_drive("a", {{names::ATTR_NAME_DRIVE_MODEL, "QN      XY100"}}, "array");
   hardware->answers["BMIC_SenseDeferredUpdateStatus a"] = Hardware::Bytes(156);
   EXPECT_EQ(run({"--silent"}), 1) << output;
   EXPECT_EQ(sent(), Words{"BMIC_WriteDeferredUpdate a"});
@@ -213,20 +213,19 @@ TEST_F(Runs, FlashControllersFirstAndThenEachArraysDrives) {
   write_file("746374726c00.bin", "for controllers");
   write_file("7473657000.bin", "for processors");
   for (const char* id : {"x", "y"})
-    hardware->add(id, hardware->CtrlAttrNameType,
-                  {{hardware->CtrlAttrControllerMode, hardware->CtrlAttrControllerModeValueKa},
-                   {hardware->CtrlAttrStatus, hardware->CtrlAttrStatusValueOk},
-                   {hardware->CtrlAttrFirmware, "0001"},
-                   {hardware->CtrlAttrSubSystemIdHex, "1234ABCD"}});
-  hardware->add("cage", hardware->SEPAttrNameType,
-                {{hardware->SEPAttrProduct, "CAGE"},
-                 {hardware->SEPAttrFirmware, "0001"},
-                 {hardware->SEPAttrStatus, hardware->SEPAttrStatusValueOk}},
+    hardware->add(id, names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+                  {{names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY},
+                   {names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK},
+                   {names::ATTR_NAME_FIRMWARE_VERSION, "0001"},
+                   {names::ATTR_NAME_SUBSYSTEM_ID_HEX, "1234ABCD"}});
+  hardware->add("cage", names::ATTR_VALUE_TYPE_SEP,
+                {{names::ATTR_NAME_PRODUCT_ID, "CAGE"},
+                 {names::ATTR_NAME_FIRMWARE_REVISION, "0001"},
+                 {names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}},
                 "x");
-  hardware->add("array", hardware->ArrayAttrNameType, {{hardware->ArrayAttrStatus, hardware->ArrayAttrStatusValueOk}},
-                "x");
+  hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY, {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}}, "x");
   for (const char* id : {"a", "b", "c", "d"}) {
-    add_sas_drive(id, {{hardware->PhysicalDriveAttrModel, "QN      XY100"}}, "x");
+    add_sas_drive(id, {{names::ATTR_NAME_DRIVE_MODEL, "QN      XY100"}}, "x");
     hardware->answers[std::string("BMIC_SenseDeferredUpdateStatus ") + id] = Hardware::Bytes(156);
   }
   for (const char* id : {"b", "d"}) hardware->devices[id].associates = {"array"};
@@ -253,7 +252,7 @@ TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {
 
 TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
   add_sas_drive("a");
-  hardware->add("adapter2", hardware->HbaAttrAdapterTypeValueGeneric);
+  hardware->add("adapter2", names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
   add_sas_drive("b", {}, "adapter2");
   std::promise<void> driver_returns, left;
   on_flash = [&, driver = driver_returns.get_future().share()](const std::string& id) {

@@ -83,7 +83,7 @@ TEST_F(Selection, FileCanHaveAllDevicesWaitForAReboot) {
   hal::FlashDeviceBase* const drive = device("drive");
   for (const auto& [online, modes, answer, type] : cases) {
     online ? unsetenv("ZIDOVUD") : setenv("ZIDOVUD", "1", 1);
-    hardware->devices["drive"].attributes[hardware->PhysicalDriveAttrFastWrBufModes] = modes;
+    hardware->devices["drive"].attributes[names::PhysicalDriveAttrFastWrBufModes] = modes;
     drive->setFlashType(ndu, true);
     generateDiscoveryFile(state, path);
     SelectionXmlHandler selection;

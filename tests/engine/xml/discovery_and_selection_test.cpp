@@ -31,12 +31,12 @@ class DiscoveryAndSelection : public testing::Test {
   }
 
   void add_drive(const std::string& id, Hardware::Attributes attributes, const std::string& parent = "") {
-    attributes.insert({{hardware.PhysicalDriveAttrInterface, hardware.PhysicalDriveAttrInterfaceValueSAS},
-                       {hardware.PhysicalDriveAttrVendor, hardware.PhysicalDriveAttrVendorValueQN},
-                       {hardware.PhysicalDriveAttrModel, "QN XY100"},
-                       {hardware.PhysicalDriveAttrFirmware, "QNG10004"},
-                       {hardware.PhysicalDriveAttrFastWrBufModes, "11"}});
-    hardware.add(id, hardware.NonKestroDriveAttrNameType, attributes, parent);
+    attributes.insert({{names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SAS},
+                       {names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+                       {names::ATTR_NAME_DRIVE_MODEL, "QN XY100"},
+                       {names::ATTR_NAME_FIRMWARE_REVISION, "QNG10004"},
+                       {names::PhysicalDriveAttrFastWrBufModes, "11"}});
+    hardware.add(id, names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, attributes, parent);
   }
 
   /// All devices of the tree, rebuilt from the hardware.
@@ -79,10 +79,10 @@ std::string value(const std::string& text, const std::string& element, std::size
 }
 
 TEST_F(DiscoveryAndSelection, FileHasItsForm) {
-  add_drive("PD:1", {{hardware.PhysicalDriveAttrPort, "1I"},
-                     {hardware.PhysicalDriveAttrBox, "2"},
-                     {hardware.PhysicalDriveAttrBay, "3"},
-                     {hardware.PhysicalDriveAttrSerialNumber, "S1"}});
+  add_drive("PD:1", {{names::ATTR_NAME_PORT, "1I"},
+                     {names::ATTR_NAME_BOX, "2"},
+                     {names::ATTR_NAME_BAY, "3"},
+                     {names::ATTR_NAME_SERIAL_NUMBER, "S1"}});
   const std::vector<DunmarDrive> drives = {megaraid_drive()};
   DiscoveryXmlHandler discovery(component);
   discovery.setZcommanline(true);
@@ -135,8 +135,8 @@ TEST_F(DiscoveryAndSelection, FileHasItsForm) {
 }
 
 TEST_F(DiscoveryAndSelection, ActionFollowsFromTheVersions) {
-  const auto& vendor = hardware.PhysicalDriveAttrVendor;
-  const auto& firmware = hardware.PhysicalDriveAttrFirmware;
+  const auto& vendor = names::PhysicalDriveAttrVendor;
+  const auto& firmware = names::ATTR_NAME_FIRMWARE_REVISION;
   const struct {
     Hardware::Attributes attributes;
     std::string version, action;
@@ -144,12 +144,10 @@ TEST_F(DiscoveryAndSelection, ActionFollowsFromTheVersions) {
       {{{firmware, "0005"}}, "0005", "rewrite"},
       {{{firmware, "0006"}}, "0005", "downgrade"},
       {{{firmware, "0006"}, {vendor, "OTHER"}}, "0005", "upgrade"},
-      {{{firmware, "0006"},
-        {vendor, "OTHER"},
-        {hardware.PhysicalDriveAttrInterface, hardware.PhysicalDriveAttrInterfaceValueSATA}},
+      {{{firmware, "0006"}, {vendor, "OTHER"}, {names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SATA}},
        "0005",
        "downgrade"},
-      {{{firmware, "0005"}, {hardware.PhysicalDriveAttrDeferredFirmware, "QNG10007"}}, "QNG10007", "rewrite"},
+      {{{firmware, "0005"}, {names::PhysicalDriveAttrDeferredFirmware, "QNG10007"}}, "QNG10007", "rewrite"},
   };
   for (const auto& [attributes, version, action] : cases) {
     add_drive("PD:1", attributes);
@@ -160,13 +158,13 @@ TEST_F(DiscoveryAndSelection, ActionFollowsFromTheVersions) {
   // Other devices have versions of numbers, compared and shown whole.
   hardware.devices.clear();
   describe_package("10.0.12");
-  hardware.add("AC:1", hardware.CtrlAttrNameType, {{hardware.CtrlAttrFirmware, "9.0.12"}});
+  hardware.add("AC:1", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_FIRMWARE_VERSION, "9.0.12"}});
   EXPECT_EQ(value(discover(), "version"), "10.0.12");
   EXPECT_EQ(value(discover(), "action"), "upgrade");
 }
 
 TEST_F(DiscoveryAndSelection, FirstDeviceThatTellsDecidesWhenThePackageTakesEffect) {
-  hardware.add("HBA:1", hardware.HbaAttrNameType);
+  hardware.add("HBA:1", names::ATTR_VALUE_TYPE_HBA);
   add_drive("PD:1", {});
   add_drive("PD:2", {});
   const auto takes_effect = [&](FlashType first, FlashType second, bool first_swaps) {
@@ -194,15 +192,16 @@ TEST_F(DiscoveryAndSelection, FirstDeviceThatTellsDecidesWhenThePackageTakesEffe
 
 TEST_F(DiscoveryAndSelection, SelectsWhatWasDiscoveredWhateverDevicesCallThemselves) {
   const std::string name = " R&D <\"QN\"> &amp; ' Turbo\xE2\x84\xA2\x01\t\n\xFF";
-  const std::string others[] = {hardware.SEPAttrNameType, hardware.EnclosureAttrNameType, hardware.CtrlAttrNameType,
-                                hardware.HbaAttrNameType};
+  const Hardware::Text others[] = {names::ATTR_VALUE_TYPE_SEP, names::ATTR_VALUE_TYPE_STORAGE_ENCLOSURE,
+                                   names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_VALUE_TYPE_HBA};
   for (const std::string& type : others)
-    hardware.add(
-        type + name, type,
-        {{hardware.CtrlAttrSubSystemIdHex, name}, {hardware.CtrlAttrFirmware, name}, {hardware.SEPAttrProduct, name}});
+    hardware.add(type + name, type,
+                 {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, name},
+                  {names::ATTR_NAME_FIRMWARE_VERSION, name},
+                  {names::ATTR_NAME_PRODUCT_ID, name}});
   for (const char* id : {"PD:1", "PD:2", "PD:3"})
-    add_drive(id + name, {{hardware.PhysicalDriveAttrModel, name}, {hardware.PhysicalDriveAttrFirmware, name}},
-              hardware.CtrlAttrNameType + name);
+    add_drive(id + name, {{names::ATTR_NAME_DRIVE_MODEL, name}, {names::ATTR_NAME_FIRMWARE_REVISION, name}},
+              std::string(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER) + name);
   const auto all = devices();
   for (auto* device : all) device->setFlashType(FlashType::deferred, true);
   auto* const immediate = dynamic_cast<hal::FlashDeviceBase*>(root.findDevice("PD:2" + name));

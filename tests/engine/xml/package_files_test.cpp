@@ -47,7 +47,7 @@ TEST(ComponentXmlHandler, ReadsTheSample) {
 
   // The controller that its image and its description mean is that of simulator/README.md.
   Hardware hardware;
-  hardware.add("ctrl", hardware.CtrlAttrNameType, {{hardware.CtrlAttrSubSystemIdHex, "90050800"}});
+  hardware.add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "90050800"}});
   const hal::FlashDevice::Ctrl controller("ctrl", &hardware);
   EXPECT_EQ(component.getNode(ComponentXmlHandler::xmlPathToTargetModels)["sw_key/name"], controller.flashModel());
   component.parse(description("\"5.20\"", "\"5.10\""));

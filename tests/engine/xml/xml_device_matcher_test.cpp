@@ -93,12 +93,12 @@ TEST(XmlBooleanExpression, HasElementsWithSomethingToFollow) {
 
 TEST(XmlDeviceMatcher, LooksAtAttributesAndFirmware) {
   Hardware hardware;
-  const auto add_drive = [&](const char* id, const std::string& type, const std::string& vendor) {
-    hardware.add(id, type, {{hardware.PhysicalDriveAttrVendor, vendor}, {hardware.PhysicalDriveAttrFirmware, "QNG1"}});
+  const auto add_drive = [&](const char* id, std::string_view type, std::string_view vendor) {
+    hardware.add(id, type, {{names::PhysicalDriveAttrVendor, vendor}, {names::ATTR_NAME_FIRMWARE_REVISION, "QNG1"}});
   };
-  add_drive("maker's", hardware.PhysicalDriveAttrNameType, hardware.PhysicalDriveAttrVendorValueQN);
-  add_drive("other", hardware.PhysicalDriveAttrNameType, "OTHER");
-  add_drive("4k", hardware.PhysicalDrive4knAttrNameType, hardware.PhysicalDriveAttrVendorValueQN);
+  add_drive("maker's", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::PhysicalDriveAttrVendorValueQN);
+  add_drive("other", names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, "OTHER");
+  add_drive("4k", names::PhysicalDrive4knAttrNameType, names::PhysicalDriveAttrVendorValueQN);
   const hal::FlashDevice::Disk makers("maker's", &hardware), other("other", &hardware), block_4k("4k", &hardware);
 
   struct Case {

@@ -96,7 +96,7 @@ std::string compile_stamp(const Identify& i) {
   return stamp;
 }
 
-std::string_view deferred_package_version(const Identify& i) {
+std::string_view ddff_version(const Identify& i) {
   const std::string_view version(i.sDDFFVersion, sizeof i.sDDFFVersion);
   return version == "0101" || version == "0201"   ? "SAS_ONLY"
          : version == "0102" || version == "0202" ? "SAS_AND_SATA"
@@ -122,7 +122,7 @@ constexpr Core::Rule<Identify> rules[] = {
      reaches<offsetof(Identify, sPartNumber)>},
     {names::ATTR_NAME_CPLD_REVISION, as_number<&Identify::bCPLDRevision>},
     {names::ATTR_NAME_CPU_REVISION, as_number<&Identify::bCPURev>},
-    {names::ATTR_NAME_DDFF_VERSION, [](const Identify& i) { return Core::Choice{deferred_package_version(i)}; }},
+    {names::ATTR_NAME_DDFF_VERSION, [](const Identify& i) { return Core::Choice{ddff_version(i)}; }},
 };
 
 bool tells_product(const Identify& i) { return i.dwTotalStructureLength > offsetof(Identify, sProductID); }

@@ -1,8 +1,8 @@
-#include "engine/flash/zv_zephal.hpp"
+#include "engine/flash/ddff_package.hpp"
 
 #include <gtest/gtest.h>
 
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -12,21 +12,19 @@ using namespace KestroComponent;
 
 namespace {
 
-using S = hal::AttributeSymbols;
-
-struct Zephal : PackageRun, testing::Test {
-  Zephal() {
+struct Package : PackageRun, testing::Test {
+  Package() {
     unsetenv("ZIDOVUD");
-    hardware->add("array", hardware->CtrlAttrNameType);
+    hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
     add_drive("drive",
-              {{hardware->PhysicalDriveAttrModel, "VENDOR01MODEL-X"}, {hardware->PhysicalDriveAttrFirmware, "0003"}},
+              {{names::ATTR_NAME_DRIVE_MODEL, "VENDOR01MODEL-X"}, {names::ATTR_NAME_FIRMWARE_REVISION, "0003"}},
               "array");
     take_inventory();
   }
 
-  std::string& attribute(hal::Symbol symbol) { return hardware->devices["drive"].attributes[(*hardware).*symbol]; }
+  std::string& attribute(std::string_view symbol) { return hardware->devices["drive"].attributes[symbol]; }
 
-  ZVZephal build(std::size_t size, int mode, bool immediate, std::size_t limit = 4096) {
+  DDFFPackage build(std::size_t size, int mode, bool immediate, std::size_t limit = 4096) {
     image_.assign(size, 'i');
     return {dynamic_cast<hal::FlashDevice::Disk&>(*device("drive")),
             {.component = "CP000001.zvexe",
@@ -66,9 +64,9 @@ constexpr std::string_view before_the_image =
     "1b000000010000000000000000000000533c01000000000000000000000000007800f40100000006000000000000000000000000"
     "00000000";
 
-TEST_F(Zephal, IsRightToTheByte) {
-  attribute(&S::PhysicalDriveAttrSPCRev) = "6";
-  attribute(&S::PhysicalDriveAttrActivateUcode) = "0";
+TEST_F(Package, IsRightToTheByte) {
+  attribute(names::PhysicalDriveAttrSPCRev) = "6";
+  attribute(names::PhysicalDriveAttrActivateUcode) = "0";
   hardware->answers["SCSI_GetVPDPage drive 128"] = {0, 0x80, 0, 9, ' ', ' ', 'S', 'E', 'R', 'I', 'A', 'L', '7'};
   const auto now = [] {
     const CommonTime time;
@@ -76,7 +74,7 @@ TEST_F(Zephal, IsRightToTheByte) {
                      time.hour() << 16 | time.minute() << 8 | time.second());
   };
   const auto before = now();
-  const ZVZephal built = build(40000, 7, true);
+  const DDFFPackage built = build(40000, 7, true);
   std::vector<std::uint8_t> package = built.get();
   const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(package);
   const std::pair<int, int> told(fixed.DDFFStatus.dwRequestDate, fixed.DDFFStatus.dwRequestTime);
@@ -99,12 +97,12 @@ TEST_F(Zephal, IsRightToTheByte) {
 }
 
 /// "3B 07 32768!" is a piece of the image during which the controller pauses the drive's I/O.
-std::string program_of(const ZVZephal& zephal) {
-  const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(zephal.get());
+std::string program_of(const DDFFPackage& ddff) {
+  const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(ddff.get());
   std::vector<std::string> program;
   for (std::uint32_t i = 0; i < fixed.DDFFRequest.dwInstructionCount; ++i) {
     const auto scsi =
-        record_at<payload::DDFF_SCSI_INST>(zephal.get(), sizeof fixed + i * sizeof(payload::DDFF_SCSI_INST));
+        record_at<payload::DDFF_SCSI_INST>(ddff.get(), sizeof fixed + i * sizeof(payload::DDFF_SCSI_INST));
     const auto own = std::bit_cast<payload::DDFF_CTRL_INST>(scsi);
     if (own.bTag == 'C') {
       program.push_back(own.bCommand == 1 ? "sleep " + std::to_string(record_at<le16>(own.bParameters)) : "reset");
@@ -118,11 +116,11 @@ std::string program_of(const ZVZephal& zephal) {
   return Extensions::Container::join(program, ", ");
 }
 
-TEST_F(Zephal, RunsWhatTheDriveNeeds) {
+TEST_F(Package, RunsWhatTheDriveNeeds) {
   constexpr std::size_t mega = 1 << 20;
-  const hal::Symbol sas = &S::PhysicalDriveAttrInterfaceValueSAS, sata = &S::PhysicalDriveAttrInterfaceValueSSSATA;
+  const std::string_view sas = names::ATTR_VALUE_INTERFACE_SAS, sata = names::ATTR_VALUE_INTERFACE_SATA_SSD;
   const struct {
-    hal::Symbol interface;
+    std::string_view interface;
     const char *standard, *activation, *transparent;
     int mode;
     bool immediate;
@@ -140,27 +138,27 @@ TEST_F(Zephal, RunsWhatTheDriveNeeds) {
       {sata, "", "", "", 7, false, mega, 1024, "03, 3b 05 1048576, sleep 2000, 1b, 00"},
   };
   for (const auto& each : cases) {
-    attribute(&S::PhysicalDriveAttrInterface) = (*hardware).*each.interface;
-    attribute(&S::PhysicalDriveAttrSPCRev) = each.standard;
-    attribute(&S::PhysicalDriveAttrActivateUcode) = each.activation;
-    attribute(&S::PhysicalDriveAttrTFWDL) = each.transparent;
+    attribute(names::ATTR_NAME_INTERFACE) = each.interface;
+    attribute(names::PhysicalDriveAttrSPCRev) = each.standard;
+    attribute(names::PhysicalDriveAttrActivateUcode) = each.activation;
+    attribute(names::PhysicalDriveAttrTFWDL) = each.transparent;
     EXPECT_EQ(program_of(build(each.size, each.mode, each.immediate, each.limit)), each.program);
   }
 }
 
-TEST_F(Zephal, TellsWhichDriveItIsFor) {
+TEST_F(Package, TellsWhichDriveItIsFor) {
   const struct {
-    hal::Symbol interface;
+    std::string_view interface;
     const char *firmware, *old_version, *revision, *engine;
     unsigned flags;
   } cases[] = {
-      {&S::PhysicalDriveAttrInterfaceValueSATA, "ABCD0001", "0001", "ABCD", "0102", DDFF::REQUEST::DDFF_FLAG_DOWNGRADE},
-      {&S::PhysicalDriveAttrInterfaceValueSAS, "0002", "0002", "0002", "0101", DDFF::REQUEST::DDFF_FLAG_REFLASH},
-      {&S::PhysicalDriveAttrInterfaceValueSAS, "1", "1", "1   ", "0101", 0},
+      {names::ATTR_VALUE_INTERFACE_SATA, "ABCD0001", "0001", "ABCD", "0102", DDFF::REQUEST::DDFF_FLAG_DOWNGRADE},
+      {names::ATTR_VALUE_INTERFACE_SAS, "0002", "0002", "0002", "0101", DDFF::REQUEST::DDFF_FLAG_REFLASH},
+      {names::ATTR_VALUE_INTERFACE_SAS, "1", "1", "1   ", "0101", 0},
   };
   for (const auto& each : cases) {
-    attribute(&S::PhysicalDriveAttrInterface) = (*hardware).*each.interface;
-    attribute(&S::PhysicalDriveAttrFirmware) = each.firmware;
+    attribute(names::ATTR_NAME_INTERFACE) = each.interface;
+    attribute(names::ATTR_NAME_FIRMWARE_REVISION) = each.firmware;
     const auto fixed = record_at<payload::ZEPHAL_DDFF_FIXED>(build(512, 7, false).get());
     EXPECT_EQ(field_text(fixed.DDFFStatus.sOldRomVersion), each.old_version);
     EXPECT_EQ(field_text(fixed.DDFFRequest.sDeviceFWRevision), each.revision);
@@ -170,17 +168,17 @@ TEST_F(Zephal, TellsWhichDriveItIsFor) {
   }
 }
 
-TEST_F(Zephal, RefusesWhatTheControllerCannotTake) {
+TEST_F(Package, RefusesWhatTheControllerCannotTake) {
   EXPECT_EQ(build(8355328, 5, false).get().size(), 8355328u + 204 + 5 * 40);
-  EXPECT_THROW(build(8355840, 5, false), ZVZephal::ZephalOverflowException);
+  EXPECT_THROW(build(8355840, 5, false), DDFFPackage::DDFFOverflowException);
   EXPECT_THROW(build((1 << 20) + 1, 7, false, 1024), RuntimeExceptionBase);
-  attribute(&S::PhysicalDriveAttrFirmware) = "00003";
-  EXPECT_THROW(build(512, 7, false), ZVZephal::InvalidStringLengthException);
-  attribute(&S::PhysicalDriveAttrFirmware) = "";
-  EXPECT_THROW(build(512, 7, false), ZVZephal::EmptyStringException);
-  attribute(&S::PhysicalDriveAttrFirmware) = "0001";
-  attribute(&S::PhysicalDriveAttrModel) = "VENDOR01";
-  EXPECT_THROW(build(512, 7, false), ZVZephal::InvalidStringLengthException);
+  attribute(names::ATTR_NAME_FIRMWARE_REVISION) = "00003";
+  EXPECT_THROW(build(512, 7, false), DDFFPackage::InvalidStringLengthException);
+  attribute(names::ATTR_NAME_FIRMWARE_REVISION) = "";
+  EXPECT_THROW(build(512, 7, false), DDFFPackage::EmptyStringException);
+  attribute(names::ATTR_NAME_FIRMWARE_REVISION) = "0001";
+  attribute(names::ATTR_NAME_DRIVE_MODEL) = "VENDOR01";
+  EXPECT_THROW(build(512, 7, false), DDFFPackage::InvalidStringLengthException);
 }
 
 }  // namespace

@@ -12,23 +12,23 @@
 
 namespace KestroComponent {
 
-class ZVZephal {
+class DDFFPackage {
  public:
   FW_EXCEPTION(InvalidStringLengthException, RuntimeExceptionBase, "Received a string with an invalid length");
   FW_EXCEPTION(EmptyStringException, RuntimeExceptionBase, "Received an empty string");
-  FW_EXCEPTION(ZephalOverflowException, RuntimeExceptionBase, "Failed attempt to write past Zephal command data");
+  FW_EXCEPTION(DDFFOverflowException, RuntimeExceptionBase, "Failed attempt to write past Zephal command data");
 
   struct Order {
     std::string component;  ///< the name of the package that brings the firmware
     std::string version;
-    hal::StorageApiInterface::ConstBytes image;
+    hal::DeviceCommands::ConstBytes image;
     int mode;                ///< of WRITE BUFFER
     bool immediate;          ///< the firmware is to run at once
     std::size_t tableLimit;  ///< what the controller takes before the image
   };
 
   /// Reads what it needs to know of the drive. Throws when no package can be made of that.
-  ZVZephal(const hal::FlashDevice::Disk& disk, const Order& order);
+  DDFFPackage(const hal::FlashDevice::Disk& disk, const Order& order);
 
   const std::vector<std::uint8_t>& get() const { return package_; }
   /// The mode that the program uses. It isn't the one in the order when the program would have been too long.

@@ -1,4 +1,4 @@
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 
 #include <algorithm>
 #include <cstddef>

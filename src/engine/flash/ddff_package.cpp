@@ -1,9 +1,9 @@
-#include "engine/flash/zv_zephal.hpp"
+#include "engine/flash/ddff_package.hpp"
 
 #include <algorithm>
 #include <string_view>
 
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/hal/command/scsi_commands.hpp"
 #include "engine/runtime/common_time.hpp"
@@ -15,7 +15,6 @@ namespace KestroComponent {
 namespace {
 
 using hal::FlashDevice::Disk;
-using S = hal::AttributeSymbols;
 using Program = std::vector<DDFF::Instruction>;
 namespace Flags = DDFF::INSTRUCTION;
 
@@ -28,26 +27,25 @@ bool needs_activation(int mode) { return mode == 0x0D || mode == 0x0E; }
 /// The controller counts the pieces of a package in eight bits.
 constexpr std::size_t most_bytes = 255 * sizeof(payload::ZEPHAL_DDFF_CHUNK);
 
-std::string non_empty(const Disk& disk, hal::Symbol symbol) {
+std::string non_empty(const Disk& disk, std::string_view symbol) {
   std::string value = disk.getAttr(symbol);
-  if (value.empty())
-    throw ZVZephal::EmptyStringException() << "Empty value for attribute: " << disk.getInterface()->*symbol;
+  if (value.empty()) throw DDFFPackage::EmptyStringException() << "Empty value for attribute: " << symbol;
   return value;
 }
 
-int number(const Disk& disk, hal::Symbol symbol) { return Extensions::String::toNumber<int>(disk.getAttr(symbol)); }
+int number(const Disk& disk, std::string_view symbol) {
+  return Extensions::String::toNumber<int>(disk.getAttr(symbol));
+}
 
 template <std::size_t Width>
 void fill(char (&field)[Width], std::string_view text, char rest = ' ') {
-  if (text.empty()) throw ZVZephal::EmptyStringException();
+  if (text.empty()) throw DDFFPackage::EmptyStringException();
   std::ranges::fill(field, rest);
   std::ranges::copy(text.substr(0, Width), field);
 }
 
 /// Also for drives of which no more than that is known.
-bool is_sata(const Disk& disk) {
-  return disk.getAttr(&S::PhysicalDriveAttrInterface).find("SATA") != std::string::npos;
-}
+bool is_sata(const Disk& disk) { return disk.getAttr(names::ATTR_NAME_INTERFACE).find("SATA") != std::string::npos; }
 
 payload::DDFF_STATUS status_record(const Disk& disk) {
   payload::DDFF_STATUS status{};
@@ -60,11 +58,11 @@ payload::DDFF_STATUS status_record(const Disk& disk) {
   status.dwRequestTime = packed(now.hour(), now.minute(), now.second());
 
   constexpr std::size_t width = sizeof status.sOldRomVersion;
-  std::string version = non_empty(disk, &S::PhysicalDriveAttrFirmware);
+  std::string version = non_empty(disk, names::ATTR_NAME_FIRMWARE_REVISION);
   if (is_sata(disk)) version = last_four(version);
   if (version.size() > width)
-    throw ZVZephal::InvalidStringLengthException() << "Expected valid string length for OldRomVersion (" << version
-                                                   << "): (" << version.size() << "/" << width << ")";
+    throw DDFFPackage::InvalidStringLengthException() << "Expected valid string length for OldRomVersion (" << version
+                                                      << "): (" << version.size() << "/" << width << ")";
   fill(status.sOldRomVersion, version, '\0');
   return status;
 }
@@ -73,17 +71,17 @@ payload::DDFF_STATUS status_record(const Disk& disk) {
 std::string serial_number(const Disk& disk) {
   constexpr int page = 0x80;
   constexpr std::size_t header = 4, longest = 64;
-  const auto answer = disk.getInterface()->SCSI_GetVPDPage(disk.getID(), page, header + longest);
+  const auto answer = disk.commands().SCSI_GetVPDPage(disk.getID(), page, header + longest);
   if (answer && answer->size() > header && answer->at(1) == page && record_at<be16>(*answer, 2) < longest) {
     const std::string text(answer->begin() + header, answer->begin() + std::min(answer->size(), header + longest));
     if (text[0] != '\0') return text.c_str();
   }
-  const std::string attribute = non_empty(disk, &S::PhysicalDriveAttrSerialNumber);
+  const std::string attribute = non_empty(disk, names::ATTR_NAME_SERIAL_NUMBER);
   constexpr std::size_t width = 16;
   return std::string(width - std::min(width, attribute.size()), ' ') + attribute;
 }
 
-std::uint32_t flash_options(const std::string& active, const ZVZephal::Order& order) {
+std::uint32_t flash_options(const std::string& active, const DDFFPackage::Order& order) {
   const QNDriveVersion before(active), after(order.version);
   std::uint32_t flags = order.immediate ? DDFF::REQUEST::DDFF_FLAG_IMMED : 0;
   if (before == after) flags |= DDFF::REQUEST::DDFF_FLAG_REFLASH;
@@ -91,13 +89,13 @@ std::uint32_t flash_options(const std::string& active, const ZVZephal::Order& or
   return flags;
 }
 
-payload::DDFF_REQUEST request_record(const Disk& disk, const ZVZephal::Order& order) {
+payload::DDFF_REQUEST request_record(const Disk& disk, const DDFFPackage::Order& order) {
   payload::DDFF_REQUEST request{};
-  const std::string firmware = non_empty(disk, &S::PhysicalDriveAttrFirmware);
-  const std::string model = non_empty(disk, &S::PhysicalDriveAttrModel);
+  const std::string firmware = non_empty(disk, names::ATTR_NAME_FIRMWARE_REVISION);
+  const std::string model = non_empty(disk, names::ATTR_NAME_DRIVE_MODEL);
   constexpr std::size_t vendor = sizeof request.sDeviceVendorId;
   if (model.size() <= vendor)
-    throw ZVZephal::InvalidStringLengthException()
+    throw DDFFPackage::InvalidStringLengthException()
         << "Invalid size of attribute model from disk: There needs to be more than " << vendor
         << " characters for vendor and product ID";
 
@@ -123,11 +121,11 @@ struct Activation {
 
   Activation(const Disk& disk, bool immediate) {
     enum { untold, at_once, after_reset };
-    const bool sata = is_sata(disk), spc4 = number(disk, &S::PhysicalDriveAttrSPCRev) == 6;
-    const int activation = sata ? int{at_once} : number(disk, &S::PhysicalDriveAttrActivateUcode);
+    const bool sata = is_sata(disk), spc4 = number(disk, names::PhysicalDriveAttrSPCRev) == 6;
+    const int activation = sata ? int{at_once} : number(disk, names::PhysicalDriveAttrActivateUcode);
     needs_reset = spc4 && activation != at_once;
     needs_time = needs_reset && activation != after_reset;
-    pauses_io = immediate && SystemInterface::isOnline() && (sata || number(disk, &S::PhysicalDriveAttrTFWDL) == 0);
+    pauses_io = immediate && SystemInterface::isOnline() && (sata || number(disk, names::PhysicalDriveAttrTFWDL) == 0);
     pauses_at_end = pauses_io && !(spc4 && activation == after_reset);
   }
 };
@@ -177,7 +175,7 @@ Program program_for(const Activation& activation, int mode, std::size_t image_si
 
 /// When the program is too long for the controller, the image goes out in one piece, for which a SATA drive may need
 /// another mode.
-Program program_within_limit(const Disk& disk, const ZVZephal::Order& order, int& mode) {
+Program program_within_limit(const Disk& disk, const DDFFPackage::Order& order, int& mode) {
   const Activation activation(disk, order.immediate);
   Program program = program_for(activation, mode, order.image.size(), hal::DEFAULT_MAX_SEGMENT_SIZE);
   const std::size_t room = (order.tableLimit - DDFF::fixed_size) / sizeof(DDFF::Instruction::Bytes);
@@ -192,13 +190,13 @@ Program program_within_limit(const Disk& disk, const ZVZephal::Order& order, int
 
 }  // namespace
 
-ZVZephal::ZVZephal(const Disk& disk, const Order& order) : mode_(order.mode) {
+DDFFPackage::DDFFPackage(const Disk& disk, const Order& order) : mode_(order.mode) {
   const payload::DDFF_STATUS status = status_record(disk);
   const payload::DDFF_REQUEST request = request_record(disk, order);
   package_ = DDFF::package(status, request, program_within_limit(disk, order, mode_), order.image);
   if (package_.size() > most_bytes)
-    throw ZephalOverflowException() << "A controller takes packages of up to " << most_bytes << " bytes, not of "
-                                    << package_.size();
+    throw DDFFOverflowException() << "A controller takes packages of up to " << most_bytes << " bytes, not of "
+                                  << package_.size();
 }
 
 }  // namespace KestroComponent

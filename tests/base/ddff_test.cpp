@@ -1,4 +1,4 @@
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ constexpr std::string_view whole_package =
     "0000000043000000000000000000000000000000000000000000000301d0070000000000000000000000000043000000"
     "0000000000000000000000000000000000000001020000000000000000000000000000006669726d77617265";
 
-TEST(DeferredPackage, IsRightToTheByte) {
+TEST(DDFF, IsRightToTheByte) {
   payload::DDFF_STATUS status{};
   status.dwStatus = DDFF::STATUS::DDFF_LOADING;
   status.dwRequestDate = 2026u << 16 | 12 << 8 | 22;
@@ -59,7 +59,7 @@ TEST(DeferredPackage, IsRightToTheByte) {
   EXPECT_EQ(hex, whole_package);
 }
 
-TEST(DeferredPackage, RefusesBlocksThatNoInstructionHolds) {
+TEST(DDFF, RefusesBlocksThatNoInstructionHolds) {
   EXPECT_THROW(DDFF::scsi_instruction(std::array<std::uint8_t, 5>{}), std::length_error);
   EXPECT_THROW(DDFF::scsi_instruction(std::array<std::uint8_t, 17>{}), std::length_error);
 }

@@ -1,6 +1,6 @@
-// The package of drive firmware that a controller keeps and installs by itself: a header with checksums, a status that
-// the controller goes on writing, a request that names the drive, a program for the controller to run, and the data
-// that the program sends.
+// The DDFF package: drive firmware that a controller keeps and installs by itself. It consists of a header with
+// checksums, a status that the controller goes on writing, a request that names the drive, a program for the controller
+// to run, and the data that the program sends.
 #pragma once
 
 #include <array>

@@ -2,9 +2,9 @@
 #include <cstdio>
 #include <string_view>
 
-#include "base/deferred_package.hpp"
+#include "base/ddff.hpp"
 #include "base/payload_fields.hpp"
-#include "engine/flash/zv_zephal.hpp"
+#include "engine/flash/ddff_package.hpp"
 
 namespace KestroComponent {
 namespace {
@@ -68,7 +68,7 @@ class Table {
 
 }  // namespace
 
-std::string ZVZephal::dump() const {
+std::string DDFFPackage::dump() const {
   Table table(package_);
   table.add_record("DDFF_HEADER");
   table.add_record("DDFF_STATUS");

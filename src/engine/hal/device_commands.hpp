@@ -1,0 +1,96 @@
+// What a device can be asked or told besides its attributes. Devices are named by their identities. A command that
+// failed returns false or no data, and the implementation logs why.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/runtime/heartbeat.hpp"
+
+namespace hal {
+
+/// The heartbeat of transfers that nobody watches.
+inline HeartbeatStub unwatched;
+
+/// The ways in which a drive takes new firmware by WRITE BUFFER or DOWNLOAD MICROCODE, as one byte of flags.
+struct _WriteBufferModes {
+  enum : std::uint8_t {
+    deferred = 0x01,  ///< needed by both of the next two
+    mode_0e = 0x02,
+    mode_0d = 0x04,
+    mode_07 = 0x08,
+    mode_05 = 0x10,
+  };
+
+  std::uint8_t flags = 0;
+
+  bool has(std::uint8_t wanted) const { return (flags & wanted) == wanted; }
+};
+
+/// Whether a device took an image.
+struct ImageSent {
+  bool all = false;
+  /// It took everything but the last command, by which the new firmware is to run at once. A drive that changes over
+  /// may not answer that one: only the version that it runs afterwards tells.
+  bool all_but_last = false;
+
+  operator bool() const { return all; }
+};
+
+class DeviceCommands {
+ public:
+  using Bytes = std::vector<std::uint8_t>;
+  using ConstBytes = std::span<const std::uint8_t>;
+
+  virtual ~DeviceCommands() = default;
+
+  virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes
+  virtual std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) = 0;
+  virtual std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) = 0;
+  virtual std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) = 0;
+  virtual std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) = 0;
+  /// Sends an image in segments. `activate` makes a deferred mode (0Dh, 0Eh) take effect at once.
+  virtual ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
+                                     HeartbeatInterface& heartbeat = unwatched) = 0;
+  /// Sends up to 4096 bytes to the drive's echo buffer and back. `size` becomes what was used: whole blocks of 512.
+  bool SCSI_EchoTest(const std::string& id, std::size_t& size);
+
+  virtual std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) = 0;  ///< 512 bytes
+  /// Pages of 512 bytes, from `page` on.
+  virtual std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) = 0;
+  virtual std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) = 0;
+  virtual bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
+                                     HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual bool ATA_DeviceReset(const std::string& id) = 0;
+
+  virtual bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat = unwatched) = 0;
+  /// Whether the drive can take new firmware without a reset.
+  virtual bool NVME_NDU_Check(const std::string& id) = 0;
+
+  virtual std::optional<Bytes> BMIC_IdentifyController(const std::string& id) = 0;
+  virtual std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) = 0;
+  /// Hands a DDFF package to the drive's controller, which installs it later.
+  virtual bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package,
+                                        HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) = 0;
+  virtual bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) = 0;
+  virtual std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) = 0;
+  virtual bool BMIC_PauseBackgroundActivity(const std::string& id) = 0;
+  virtual bool BMIC_ResumeBackgroundActivity(const std::string& id) = 0;
+  virtual bool BMIC_PauseHotplugEvents(const std::string& id) = 0;
+  virtual bool BMIC_ResumeHotplugEvents(const std::string& id) = 0;
+  /// Makes a controller look at a device again.
+  virtual bool PerformRequeryOperation(const std::string& id) = 0;
+
+  virtual bool KA_Flash(const std::string& id, ConstBytes image) = 0;  ///< a KestroArray controller's firmware
+  /// A controller's boot-strap area has 2048 bytes.
+  virtual std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) = 0;
+  virtual bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) = 0;
+  virtual bool SEP_Flash(const std::string& id, ConstBytes image) = 0;  ///< an enclosure processor's firmware
+};
+
+}  // namespace hal
