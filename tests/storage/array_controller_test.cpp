@@ -75,8 +75,7 @@ TEST(ArrayController, TakesNewFirmware) {
   ASSERT_TRUE(flash);
   const simulator::Bytes image = simulator::firmware_image("controller", "5.10", 40000);
   const auto run = [&] {
-    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image.data());
-    flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, image.size());
+    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
     return controller->perform(*flash);
   };
 
@@ -86,12 +85,18 @@ TEST(ArrayController, TakesNewFirmware) {
   EXPECT_EQ(failure.getValueFor(names::ATTR_NAME_SCSI_SENSE_KEY), "4");
   EXPECT_EQ(opcodes(machine).back(), 0x99);
 
-  flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, "/no/such/file");
-  EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
-            std::to_string(ENOENT));
+  for (const auto& [file, error] : {std::pair{"/no/such/file", ENOENT}, {"/", EISDIR}, {"/dev/null", ENOTSUP}}) {
+    flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, file);
+    EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
+              std::to_string(error));
+  }
   EXPECT_FALSE(controller->perform(*flash)) << "without an image";
 
   EXPECT_TRUE(run());
+  for (const auto& passage : machine->traffic.log())
+    if (passage.block.at(6) == 0xF7) {
+      EXPECT_EQ(passage.timeout, 60);
+    }
   root->Reenumerate();
   EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_FIRMWARE_VERSION_PENDING), "5.10");
   machine->reboot();
