@@ -124,11 +124,13 @@ TEST(PhysicalDrive, IsAskedThroughItsController) {
   EXPECT_EQ(orphan->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_DATA);
 
   Core::OperationReturn result;
-  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
+  ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+  EXPECT_TRUE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL));
   machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
-  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
-  EXPECT_FALSE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << "it isn't known any more";
-  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result)) << "not after one that failed";
+  for (const char* const reason : {"it doesn't answer", "none is sent after one that failed"}) {
+    ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+    EXPECT_FALSE(result || orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << reason;
+  }
 }
 
 }  // namespace

@@ -113,8 +113,7 @@ OperationReturn flash(ArrayController& controller, const DeviceOperation& operat
     const auto image = ReadFileData(operation.getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
     flash_image(controller, operation, image, true, result);
   } else {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_FIRMWARE_FILE_NAME}});
+    return argument_missing(names::ATTR_NAME_FIRMWARE_FILE_NAME);
   }
   return result;
 }

@@ -9,7 +9,8 @@ namespace Operations {
 host::ConstBytes imageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result) {
   const auto image = operation.getArgAnyValue(names::ATTR_NAME_BUFFER_ADDRESS).get<host::ConstBytes>();
   if (image.empty())
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
+    result.Fail(operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) ? names::ATTR_VALUE_STATUS_ARGUMENT_INVALID
+                                                                       : names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
                 {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS}});
   return image;
 }

@@ -10,35 +10,29 @@ namespace {
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
 void publish_state(const ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
-  SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
-  if (executeCommand(subsystem, controller, result)) publishSubsystemSystemInfo(replies, *subsystem.result());
-
-  SenseControllerCommand<SenseControllerCacheConfigStatusTrait> cache;
-  if (executeCommand(cache, controller, result)) {
-    publishBackupPowerType(replies, *cache.result(), *subsystem.result());
-    publishAcceleratorInfo(replies, *cache.result(), *subsystem.result());
-    publishGreenBackupInfo(replies, *cache.result());
+  const auto subsystem = ask<SenseSubsystemInformationTrait>(controller, result);
+  if (subsystem) publishSubsystemSystemInfo(replies, *subsystem);
+  if (const auto cache = ask<SenseControllerCacheConfigStatusTrait>(controller, result)) {
+    publishBackupPowerType(replies, *cache, *subsystem);
+    publishAcceleratorInfo(replies, *cache, *subsystem);
+    publishGreenBackupInfo(replies, *cache);
   }
-
-  SenseControllerCommand<SenseControllerParametersTrait> parameters;
-  if (executeCommand(parameters, controller, result)) {
-    publishNextModeInfo(replies, *parameters.result());
-    publishParameterInfo(replies, *parameters.result(), *subsystem.result());
+  if (const auto parameters = ask<SenseControllerParametersTrait>(controller, result)) {
+    publishNextModeInfo(replies, *parameters);
+    publishParameterInfo(replies, *parameters, *subsystem);
   }
 
   if (!controller.support.isKestroArrayMode) return;
-  SenseControllerCommand<SenseSurfaceStatusTrait> surface;
-  if (executeCommand(surface, controller, result)) publishSurfaceStatusInfo(replies, *surface.result());
+  if (const auto surface = ask<SenseSurfaceStatusTrait>(controller, result))
+    publishSurfaceStatusInfo(replies, *surface);
   if (replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL})) return;
-  SenseControllerCommand<SenseMNPStatusTrait> status;
-  if (executeCommand(status, controller, result)) publishMNPStatusInfo(replies, *status.result());
+  if (const auto status = ask<SenseMNPStatusTrait>(controller, result)) publishMNPStatusInfo(replies, *status);
 }
 
 /// In the order in which one can build on another.
 void publish_all(ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
-  SenseControllerCommand<SenseFeaturePagesTrait> features;
-  if (replies.senseFeatureSupported && features(controller)) replies.senseFeature = features.result();
+  if (replies.senseFeatureSupported) replies.senseFeature = ask<SenseFeaturePagesTrait>(controller);
   if (isDiscoveryBusScanAllowed()) controller.rescanScsiBus();
 
   publishExpansionAbility(replies);
@@ -55,11 +49,10 @@ void publish_all(ControllerReplies& replies, OperationReturn& result) {
 OperationReturn read_controller(Schema::ArrayController& controller, const DeviceOperation& operation) {
   const bool first = !operation.getOperationContext().isBottomUp;
   OperationReturn result;
-  SenseControllerCommand<IdentifyControllerTrait> identify;
-  const bool identified = executeCommand(identify, controller, result);
+  const auto identify = ask<IdentifyControllerTrait>(controller, result);
   if (first) publishModelInfo(controller);
-  if (identified) {
-    ControllerReplies replies(controller, identify.result());
+  if (identify) {
+    ControllerReplies replies(controller, identify);
     publishFirmwareVersion(replies);
     if (first)
       publish_all(replies, result);
