@@ -1,6 +1,8 @@
 // A RAID controller of the KestroArray family: its arrays, drives, enclosures and ports hang below it.
 #pragma once
 
+#include <optional>
+
 #include "base/payloads.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/core/device.hpp"
@@ -35,6 +37,14 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   /// `senseFeature` counts when the controller has feature pages.
   void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
                          bool hasSenseFeature);
+
+  /// What it told of itself in the last re-enumeration. Within one it isn't asked twice.
+  struct Told {
+    unsigned run = 0;
+    Reply<payload::IDENTIFY_CONTROLLER> identity{};
+    std::optional<SenseFeature> features{};
+  };
+  Told told;
 
   void SetControllerStatusNotOk(std::string_view state);
 

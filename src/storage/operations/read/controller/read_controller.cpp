@@ -7,8 +7,14 @@ namespace Operations {
 
 namespace {
 
+/// How the controller is set up: its next mode stands there, which is wanted before the rest.
+struct Settings {
+  SenseControllerCommand<SenseControllerParametersTrait> command;
+  bool told = false;
+};
+
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
-void publish_state(const ControllerReplies& replies, OperationReturn& result) {
+void publish_state(const ControllerReplies& replies, Settings& settings, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
   SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
   if (executeCommand(subsystem, controller, result)) publishSubsystemSystemInfo(replies, *subsystem.result());
@@ -20,11 +26,8 @@ void publish_state(const ControllerReplies& replies, OperationReturn& result) {
     publishGreenBackupInfo(replies, *cache.result());
   }
 
-  SenseControllerCommand<SenseControllerParametersTrait> parameters;
-  if (executeCommand(parameters, controller, result)) {
-    publishNextModeInfo(replies, *parameters.result());
-    publishParameterInfo(replies, *parameters.result(), *subsystem.result());
-  }
+  if (result && (settings.told || executeCommand(settings.command, controller, result)))
+    publishParameterInfo(replies, *settings.command.result(), *subsystem.result());
 
   if (!controller.support.isKestroArrayMode) return;
   SenseControllerCommand<SenseSurfaceStatusTrait> surface;
@@ -34,37 +37,57 @@ void publish_state(const ControllerReplies& replies, OperationReturn& result) {
   if (executeCommand(status, controller, result)) publishMNPStatusInfo(replies, *status.result());
 }
 
+Schema::SenseFeature features_of(const ControllerReplies& replies) {
+  std::optional<Schema::SenseFeature>& told = replies.controller.told.features;
+  if (told) return *told;
+  SenseControllerCommand<SenseFeaturePagesTrait> features;
+  OperationReturn answer;
+  if (executeCommand(features, replies.controller, answer)) told = features.result();
+  replies.require("Sense Feature Pages", answer);
+  return features.result();
+}
+
 /// In the order in which one can build on another.
 void publish_all(ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
-  SenseControllerCommand<SenseFeaturePagesTrait> features;
-  if (replies.senseFeatureSupported && features(controller)) replies.senseFeature = features.result();
+  if (replies.senseFeatureSupported) replies.senseFeature = features_of(replies);
   if (isDiscoveryBusScanAllowed()) controller.rescanScsiBus();
 
-  publishExpansionAbility(replies);
-  publishControllerAndHBAModeInfo(replies);
+  const bool recognized = !replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN});
+  Settings settings;
+  if (recognized) {
+    publishExpansionAbility(replies);
+    publishControllerAndHBAModeInfo(replies);
+    settings.told = hasNextMode(controller) && settings.command(controller);
+    if (settings.told) publishNextModeInfo(replies, *settings.command.result());
+  }
   if (publishHealth(replies)) {
     publishIdentifyInfo(replies);
     publishControllerFeatureInfo(replies);
-    publish_state(replies, result);
-    publishOOBInfo(controller);
+    publish_state(replies, settings, result);
   }
+  if (recognized) publishOOBInfo(controller);
   publishProductInfo(replies);
 }
 
 OperationReturn read_controller(Schema::ArrayController& controller, const DeviceOperation& operation) {
-  const bool first = !operation.getOperationContext().isBottomUp;
+  const Core::OperationContext& context = operation.getOperationContext();
+  const bool first = !context.isBottomUp;
   OperationReturn result;
-  SenseControllerCommand<IdentifyControllerTrait> identify;
-  const bool identified = executeCommand(identify, controller, result);
+  if (context.run == 0 || context.run != controller.told.run) {
+    SenseControllerCommand<IdentifyControllerTrait> identify;
+    controller.told = {};
+    if (executeCommand(identify, controller, result)) controller.told = {context.run, identify.result()};
+  }
   if (first) publishModelInfo(controller);
-  if (identified) {
-    ControllerReplies replies(controller, identify.result());
+  if (result) {
+    ControllerReplies replies(controller, controller.told.identity);
     publishFirmwareVersion(replies);
     if (first)
       publish_all(replies, result);
     else
       publishRebootStatus(replies);  // some reasons are found below the controller
+    if (result) result = replies.fitness;
   }
   if (!result) controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);
   return result;
