@@ -21,10 +21,14 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
 class ActivityPause {
  public:
   explicit ActivityPause(BMICDevice& controller) : controller_(controller) {
+    const host::MustFinish so_that_it_ends;
     NoTransferControllerCommand<PauseBackgroundActivityTrait>()(controller_);
   }
   ActivityPause(const ActivityPause&) = delete;
-  ~ActivityPause() { NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_); }
+  ~ActivityPause() {
+    const host::MustFinish pause;
+    NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_);
+  }
 
  private:
   BMICDevice& controller_;
