@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <chrono>
 #include <initializer_list>
 #include <utility>
@@ -87,9 +86,7 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
       !has_enclosure(*device.getCtrl(), special_enclosure_))
     return FlashTask::getFirmwareFileFor(device);
   logger().printf(engineering, "'%s' is associated with '%s'\n", special_enclosure_.c_str(), device.title().c_str());
-  std::string name = special_enclosure_ + ".bin.fw";
-  std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  return FileManager::FileInterface::join(context().directory, name);
+  return FileManager::FileInterface::join(context().directory, lower_case(special_enclosure_) + ".bin.fw");
 }
 
 void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {

@@ -103,10 +103,10 @@ void Installer::take_inventory() {
   const std::string& device = inventory->silent_device();
   state_.run->logger.printf(
       ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
-      "The search for devices was given up: %s doesn't answer. Nothing was flashed. Look for its errors in the host's "
-      "logs, reboot the host, and run this package again.\n",
+      "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
+      "and run this package again.\n",
       device.empty() ? "the host" : device.c_str());
-  throw DependencyOrToolException() << "A device doesn't answer";
+  throw DependencyOrToolException() << "The search for devices was given up";
 }
 
 bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const {

@@ -65,7 +65,7 @@ std::string place_in_words(std::string_view handle) {
   if (device_field(handle, DeviceField::device_type) != "ARRAY_CONTROLLER")
     words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind " + words;
   words += device_field(handle, DeviceField::unique_key);
-  const std::string location(device_field(handle, DeviceField::pci_location));
+  const std::string location = lower_case(device_field(handle, DeviceField::pci_location));
   if (location.size() != 10) return words;
   return words + " at PCI address " + location.substr(0, 4) + ':' + location.substr(4, 2) + ':' +
          location.substr(6, 2) + '.' + location.substr(9);
