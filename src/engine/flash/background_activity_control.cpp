@@ -38,7 +38,7 @@ BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* cont
     ++pause.holders;
     if (pause.succeeded) return;
   }
-  const host::MustFinish so_that_it_ends;
+  const host::MustFinish pausing;  // whoever left here would leave the controller paused
   if (!hal::succeeds([&] { return controller_->commands().BMIC_PauseBackgroundActivity(id); })) return;
   const CommonLock lock(pauses().mutex);
   pauses().by_controller[id].succeeded = true;
@@ -53,7 +53,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     if (--pause.holders > 0) return;
     pause = {};
   }
-  const host::MustFinish pause;
+  const host::MustFinish resuming;
   hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
 }
 

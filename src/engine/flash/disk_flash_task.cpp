@@ -86,7 +86,7 @@ std::vector<DiskFlashTask::Mode> DiskFlashTask::write_buffer_modes(const Disk& d
   return modes;
 }
 
-bool DiskFlashTask::runs_target(const Disk& disk) { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
+bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
 
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
   return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&

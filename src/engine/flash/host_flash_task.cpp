@@ -131,7 +131,7 @@ void HostFlashTask::setNVRAM(Ctrl& controller) const {
   const auto write = [&](std::uint8_t byte, std::size_t offset) {
     return hal::succeeds([&] { return hardware.KA_WriteBootStrap(id, {&byte, 1}, offset); });
   };
-  const host::MustFinish both;  // one without the other is a wrong checksum
+  const host::MustFinish both;  // one byte without the other is a wrong checksum
   if (!write(value, downshift_offset) || write(check, downshift_offset + 1)) return;
   if (!write(current, downshift_offset))
     logger().printf(engineering, "The boot-strap of %s is left with a wrong checksum\n", id.c_str());
@@ -164,11 +164,11 @@ void HostFlashTask::tryFlash(SEP& processor) {
   hal::DeviceCommands& hardware = controller.commands();
   const bool paused = controller.isType(hal::TypeKestroArray);
   const auto pause = [&] {
-    const host::MustFinish so_that_it_ends;
+    const host::MustFinish pausing;
     return !paused || hardware.BMIC_PauseHotplugEvents(id);
   };
   const auto resume = [&] {
-    const host::MustFinish its_end;
+    const host::MustFinish resuming;
     return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
   };
   if (!pause()) throw FailedPauseHotplugEvents();

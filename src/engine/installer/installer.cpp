@@ -52,7 +52,9 @@ class Inventory : public SafeTask {
   void run() override {
     try {
       take();
-    } catch (const std::exception&) {
+    } catch (const host::Abandoned&) {
+      throw;
+    } catch (...) {
       outcome_ = std::current_exception();
     }
   }
@@ -105,7 +107,7 @@ void Installer::take_inventory() {
       ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
       "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
       "and run this package again.\n",
-      device.empty() ? "the host" : device.c_str());
+      device.empty() ? "something on this host" : device.c_str());
   throw DependencyOrToolException() << "The search for devices was given up";
 }
 

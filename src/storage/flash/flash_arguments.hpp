@@ -21,12 +21,12 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
 class ActivityPause {
  public:
   explicit ActivityPause(BMICDevice& controller) : controller_(controller) {
-    const host::MustFinish so_that_it_ends;
+    const host::MustFinish pausing;  // whoever left here would leave the controller paused
     NoTransferControllerCommand<PauseBackgroundActivityTrait>()(controller_);
   }
   ActivityPause(const ActivityPause&) = delete;
   ~ActivityPause() {
-    const host::MustFinish pause;
+    const host::MustFinish resuming;
     NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_);
   }
 
