@@ -78,14 +78,14 @@ void StorageApiVantle::refresh(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Refresh();
+  log_failures(device->Refresh());
 }
 
 void StorageApiVantle::reenumerate(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Reenumerate();
+  log_failures(device->Reenumerate());
   if (device != root_) return;
   // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {
@@ -168,6 +168,11 @@ void StorageApiVantle::log_failure(const Core::OperationReturn& result) const {
   }
 }
 
+void StorageApiVantle::log_failures(const std::vector<Core::OperationReturn>& results) const {
+  for (const Core::OperationReturn& result : results)
+    if (!result) log_failure(result);
+}
+
 bool StorageApiVantle::judge(const Core::OperationReturn& result, const SCSIStatus& command,
                              const std::string& description) const {
   const bool performed = static_cast<bool>(result);
@@ -195,10 +200,9 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
 bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
-  return controller &&
-         request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
-                 {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}},
-                 "Sending request", id_of(*controller) + " Kestro Array Flash");
+  return controller && request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+                               {{names::ATTR_NAME_BUFFER_ADDRESS, image}}, "Sending request",
+                               id_of(*controller) + " Kestro Array Flash");
 }
 
 bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
@@ -210,8 +214,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
       id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
   const auto result = perform(*controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
-                              {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()},
-                               {names::ATTR_NAME_BUFFER_SIZE, image.size()},
+                              {{names::ATTR_NAME_BUFFER_ADDRESS, image},
                                {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
                                {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
                                {names::ATTR_NAME_RESET_SEP, names::ATTR_VALUE_RESET_SEP_FALSE}});
@@ -220,7 +223,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
   const Lock lock(*this);
   const Device drive = findDevice(id);
@@ -233,12 +236,11 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image,
   const auto commit = [&](std::string_view action, Arguments arguments) {
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
-    heartbeat.heartbeat();
     return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
   };
   const auto download = [&] {
     return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
-                  {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}});
+                  {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
   };
   if (download() && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
     log("Deffered update is successful\n");

@@ -75,8 +75,7 @@ TEST(ArrayController, TakesNewFirmware) {
   ASSERT_TRUE(flash);
   const simulator::Bytes image = simulator::firmware_image("controller", "5.10", 40000);
   const auto run = [&] {
-    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image.data());
-    flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, image.size());
+    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
     return controller->perform(*flash);
   };
 
@@ -86,12 +85,18 @@ TEST(ArrayController, TakesNewFirmware) {
   EXPECT_EQ(failure.getValueFor(names::ATTR_NAME_SCSI_SENSE_KEY), "4");
   EXPECT_EQ(opcodes(machine).back(), 0x99);
 
-  flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, "/no/such/file");
-  EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
-            std::to_string(ENOENT));
+  for (const auto& [file, error] : {std::pair{"/no/such/file", ENOENT}, {"/", EISDIR}, {"/dev/null", ENOTSUP}}) {
+    flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, file);
+    EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
+              std::to_string(error));
+  }
   EXPECT_FALSE(controller->perform(*flash)) << "without an image";
 
   EXPECT_TRUE(run());
+  for (const auto& passage : machine->traffic.log())
+    if (passage.block.at(6) == 0xF7) {
+      EXPECT_EQ(passage.timeout, 60);
+    }
   root->Reenumerate();
   EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_FIRMWARE_VERSION_PENDING), "5.10");
   machine->reboot();
@@ -119,11 +124,13 @@ TEST(PhysicalDrive, IsAskedThroughItsController) {
   EXPECT_EQ(orphan->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_DATA);
 
   Core::OperationReturn result;
-  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
+  ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+  EXPECT_TRUE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL));
   machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
-  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result));
-  EXPECT_FALSE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << "it isn't known any more";
-  EXPECT_FALSE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result)) << "not after one that failed";
+  for (const char* const reason : {"it doesn't answer", "none is sent after one that failed"}) {
+    ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+    EXPECT_FALSE(result || orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << reason;
+  }
 }
 
 }  // namespace

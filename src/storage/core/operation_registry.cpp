@@ -1,6 +1,7 @@
 #include "storage/core/operation_registry.hpp"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -29,13 +30,25 @@ auto& registry() {
 }  // namespace
 
 OperationRows::OperationRows(std::initializer_list<OperationRow> rows) {
-  for (const OperationRow& row : rows) known_operations().emplace(row.name, row);
+  for (const OperationRow& row : rows) {
+    [[maybe_unused]] const bool is_new = known_operations().emplace(row.name, row).second;
+    assert(is_new && "two operations have the same name");
+  }
 }
 
 const OperationRow& operation(std::string_view name) {
   const auto known = known_operations().find(name);
   if (known == known_operations().end()) throw std::logic_error("No row is called " + std::string(name));
   return known->second;
+}
+
+std::vector<std::string_view> undeclaredOperations() {
+  std::vector<std::string_view> names;
+  for (const auto& [name, row] : known_operations()) {
+    const auto has_it = [&](const auto& type) { return std::ranges::count(type.second.declared, &row) != 0; };
+    if (std::ranges::none_of(registry(), has_it)) names.push_back(name);
+  }
+  return names;
 }
 
 DeviceOperation::DeviceOperation(std::string_view name) : DeviceOperation(operation(name)) {}

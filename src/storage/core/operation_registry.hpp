@@ -14,6 +14,9 @@ namespace Core {
 /// By its name, which has to be that of a row.
 const OperationRow& operation(std::string_view name);
 
+/// Those that no type of device has.
+std::vector<std::string_view> undeclaredOperations();
+
 /// A declared operation waits until Device::RegisterOperation switches it on, an active one is on at once. They run in
 /// the order in which they were switched on. A second declaration for the same type changes nothing.
 void DeclareOperation(std::string_view type, const OperationRow& operation, bool active);

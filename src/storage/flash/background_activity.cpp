@@ -24,18 +24,14 @@ Core::Capability choices(Core::Device&) {
 OperationReturn switch_activity(Schema::ArrayController& controller, const DeviceOperation& operation) {
   constexpr std::string_view state = names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE,
                              hotplug = names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS;
-  OperationReturn result;
-  if (!operation.hasArgument(state)) {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, state}});
-    return result;
-  }
+  if (!operation.hasArgument(state)) return argument_missing(state);
   const bool without_hotplug = !operation.hasArgument(hotplug) ||
                                operation.getArgValue(hotplug) == names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE;
   if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE)
     NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug ? 1 : 0)(controller);
   else if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE)
     NoTransferControllerCommand<ResumeBackgroundActivityTrait>(without_hotplug ? 1 : 0)(controller);
-  return result;
+  return OperationReturn();
 }
 
 const Core::OperationRows rows = {{names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE, Kind::write,

@@ -30,11 +30,7 @@ Core::CapabilityClass argument(std::string_view name, std::string_view type, std
 Core::Capability choices(Core::Device& device) {
   using Core::CapabilityInstance;
   const auto add_buffer = [](Core::Capability& parent) {
-    Core::Capability& address = parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open));
-    Core::Capability& size =
-        address.Subscribe(CapabilityInstance(0)).Subscribe(argument(names::ATTR_NAME_BUFFER_SIZE, numeric, open));
-    size.Receive(names::ATTR_NAME_MAXIMUM_VALUE, 0xFFFFFFFFu);
-    size.Subscribe(CapabilityInstance(0));
+    parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open)).Subscribe(CapabilityInstance(0));
   };
   const auto add_file = [](Core::Capability& parent) {
     parent.Subscribe(argument(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE, open))
@@ -60,21 +56,11 @@ Core::Capability choices(Core::Device& device) {
   return root;
 }
 
-enum class Source { buffer, file };
+constexpr std::size_t segment_size = sizeof(payload::COLLECT_BUFFER_PAYLOAD);
 
-void transfer(ArrayController& controller, const DeviceOperation& operation, host::ConstBytes image, Source source,
-              OperationReturn& result) {
-  constexpr std::size_t segment_size = sizeof(payload::COLLECT_BUFFER_PAYLOAD);
+/// Hands the image over, segment by segment.
+void collect(ArrayController& controller, host::ConstBytes image, OperationReturn& result) {
   const std::size_t count = (image.size() + segment_size - 1) / segment_size;
-  if (count == 0) return;
-  if (count > 0xFFFF) {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE}});
-    return;
-  }
-
-  const ActivityPause pause(controller);
-  NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
   for (std::size_t number = 1; number <= count && result; ++number) {
     const std::size_t offset = (number - 1) * segment_size;
     const host::ConstBytes segment = image.subspan(offset, std::min(segment_size, image.size() - offset));
@@ -87,12 +73,29 @@ void transfer(ArrayController& controller, const DeviceOperation& operation, hos
       result.Publish(names::ATTR_NAME_COMMAND_NAME,
                      "Collect Buffer, segment " + std::to_string(number) + " of " + std::to_string(count));
   }
+}
+
+/// Has the controller write what it collected.
+void write(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
   const bool option = operation.getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
-  NoTransferControllerCommand<FlashControllerFirmwareTrait> start(option ? 2 : 0);
-  if (source == Source::buffer && !option) start.SetTimeout(60);
-  if (result && !executeCommand(start, controller, result))
-    result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
-  if (source == Source::file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+  const bool written =
+      option ? executeCommand(NoTransferControllerCommand<FlashControllerFirmwareTofuTrait>(), controller, result)
+             : executeCommand(NoTransferControllerCommand<FlashControllerFirmwareTrait>(), controller, result);
+  if (!written) result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
+}
+
+void flash_image(ArrayController& controller, const DeviceOperation& operation, host::ConstBytes image, bool from_file,
+                 OperationReturn& result) {
+  if (image.size() > 0xFFFF * segment_size)
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
+                {{names::ATTR_NAME_ARGUMENT_NAME,
+                  from_file ? names::ATTR_NAME_FIRMWARE_FILE_NAME : names::ATTR_NAME_BUFFER_ADDRESS}});
+  if (!result) return;
+  const ActivityPause pause(controller);
+  NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+  collect(controller, image, result);
+  if (result) write(controller, operation, result);
+  if (from_file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
 }
 
 /// Takes the image from memory or from a file.
@@ -104,16 +107,13 @@ OperationReturn flash(ArrayController& controller, const DeviceOperation& operat
                 {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
   } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
     result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
-  } else if (operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) &&
-             operation.hasArgument(names::ATTR_NAME_BUFFER_SIZE)) {
-    if (const auto image = imageArgument(operation, result))
-      transfer(controller, operation, *image, Source::buffer, result);
-  } else if (!operation.hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_FIRMWARE_FILE_NAME}});
-  } else {
+  } else if (operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS)) {
+    flash_image(controller, operation, imageArgument(operation, result), false, result);
+  } else if (operation.hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
     const auto image = ReadFileData(operation.getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
-    if (!image.empty()) transfer(controller, operation, image, Source::file, result);
+    flash_image(controller, operation, image, true, result);
+  } else {
+    return argument_missing(names::ATTR_NAME_FIRMWARE_FILE_NAME);
   }
   return result;
 }

@@ -2,9 +2,14 @@
 //
 //   #include "storage/operations/operation.hpp"
 //   ...
-//   void read_extended_data(Schema::PhysicalDrive& drive) { ask<ExtendedDriveDataTrait>(drive, oem_rules); }
+//   void read_extended_data(Schema::PhysicalDrive& drive) {
+//     if (Schema::controllerHas(drive, names::ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED))
+//       ask<ExtendedDriveDataTrait>(drive, oem_rules);
+//   }
 //
 //   const Core::OperationRows rows = {{names::OPERATION_READ_EXTENDED_INFO, Kind::read, on<read_extended_data>}};
+//
+// This one succeeds in any case. One that has to have its answer returns an OperationReturn: `return ask<...>(...);`
 #pragma once
 
 #include <cstddef>
@@ -33,24 +38,41 @@ Address address_of(const Device& device) {
     return Address();
 }
 
-/// Asks a device by a controller command, and publishes the answer by the rules. Without an answer their attributes are
-/// gone. When the result already holds a failure nothing is sent, so that of several questions none follows the first
-/// that failed.
-template <class Trait, class Device, std::size_t Count>
-bool ask(Device& device, const Core::Rule<typename Trait::Payload> (&rules)[Count], OperationReturn& result) {
-  Core::clear(device, rules);
+// ask<Trait>(device, ...) asks a device by a controller command. When the result already holds a failure nothing is
+// sent, so that of several questions none follows the first that failed.
+
+/// For whoever looks at the reply itself. It is false without an answer, and reads as zero.
+template <class Trait, class Device>
+Reply<typename Trait::Payload> ask(Device& device, OperationReturn& result) {
   SenseControllerCommand<Trait> command(address_of<typename Trait::Address>(device));
-  if (!executeCommand(command, device, result)) return false;
-  Core::publish(device, *command.result(), rules);
-  return true;
+  executeCommand(command, device, result);
+  return command.result();
+}
+template <class Trait, class Device>
+Reply<typename Trait::Payload> ask(Device& device) {
+  OperationReturn result;
+  return ask<Trait>(device, result);
 }
 
-/// A question by itself.
+/// Publishes the answer by the rules. Without one their attributes are gone.
+template <class Trait, class Device, std::size_t Count>
+void ask(Device& device, const Core::Rule<typename Trait::Payload> (&rules)[Count], OperationReturn& result) {
+  Core::clear(device, rules);
+  if (const auto reply = ask<Trait>(device, result)) Core::publish(device, *reply, rules);
+}
 template <class Trait, class Device, std::size_t Count>
 OperationReturn ask(Device& device, const Core::Rule<typename Trait::Payload> (&rules)[Count]) {
   OperationReturn result;
   ask<Trait>(device, rules, result);
   return result;
+}
+
+// What an operation returns that lacks an argument, or can't use it.
+inline OperationReturn argument_missing(std::string_view argument) {
+  return OperationReturn(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, argument}});
+}
+inline OperationReturn argument_invalid(std::string_view argument) {
+  return OperationReturn(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{names::ATTR_NAME_ARGUMENT_NAME, argument}});
 }
 
 }  // namespace Operations

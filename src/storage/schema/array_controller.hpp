@@ -1,8 +1,6 @@
 // A RAID controller of the KestroArray family: its arrays, drives, enclosures and ports hang below it.
 #pragma once
 
-#include <optional>
-
 #include "base/payloads.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/core/device.hpp"
@@ -42,7 +40,7 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   struct Told {
     unsigned run = 0;
     Reply<payload::IDENTIFY_CONTROLLER> identity{};
-    std::optional<SenseFeature> features{};
+    SenseFeature features{};
   };
   Told told;
 

@@ -29,8 +29,9 @@ using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
 struct Hardware {
   std::map<int, DriveStatus> drives;
   std::set<int> silent;  ///< drives that don't answer
+  int hanging = -1;      ///< the drive at which the thread is given up
   std::set<int> members;
-  int flashed_bytes = 0;
+  std::size_t flashed_bytes = 0;
 
   std::optional<Reply<DriveStatus>> identify(int drive, OperationReturn& result) const {
     if (!silent.contains(drive)) return Reply<DriveStatus>(bytes_of(drives.at(drive)));
@@ -84,7 +85,10 @@ void discover_array(Controller& controller) {
 }
 
 void discover_drives(Controller& controller) {
-  for (const auto& [number, status] : hardware.drives) controller.receive(std::make_shared<Drive>(number));
+  for (const auto& [number, status] : hardware.drives) {
+    if (number == hardware.hanging) throw host::Abandoned();
+    controller.receive(std::make_shared<Drive>(number));
+  }
 }
 
 void read_controller(Controller& controller, const DeviceOperation& operation) {
@@ -127,11 +131,11 @@ const Core::Filter drive_is_free{{is_in_array, names::ATTR_VALUE_UNAVAILABLE_REA
 
 OperationReturn flash_drive(Drive&, const DeviceOperation& operation) {
   OperationReturn result;
-  if (!operation.hasArgument(names::ATTR_NAME_BUFFER_SIZE))
+  if (!operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS))
     result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE}});
+                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS}});
   else
-    hardware.flashed_bytes += std::stoi(operation.getArgValue(names::ATTR_NAME_BUFFER_SIZE));
+    hardware.flashed_bytes += operation.getArgAnyValue(names::ATTR_NAME_BUFFER_ADDRESS).get<host::ConstBytes>().size();
   return result;
 }
 
@@ -241,6 +245,16 @@ TEST_F(DeviceTree, FollowsTheHardware) {
   EXPECT_TRUE(refused.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_DELETED));
 }
 
+TEST_F(DeviceTree, StaysAsItWasWhenItsThreadIsGivenUp) {
+  root->Reenumerate();
+  const auto controller = root->find("C");
+  hardware.hanging = 2;
+  EXPECT_THROW(root->Reenumerate(), host::Abandoned);
+  EXPECT_EQ(root->find("C"), controller);
+  ASSERT_TRUE(root->find("C,PD:3"));
+  EXPECT_TRUE(root->find("C,PD:3")->hasOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE));
+}
+
 TEST_F(DeviceTree, TakesInWholeBranches) {
   const auto controller = std::make_shared<Controller>();
   controller->receive(std::make_shared<Drive>(8));
@@ -281,12 +295,13 @@ TEST_F(DeviceTree, OffersOrRefusesWriteOperations) {
                          names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE}));
   EXPECT_TRUE(drive->perform(*drive->getOperation(names::OPERATION_SEND_ATA_COMMAND)));
   const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE);
-  flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, 512);
+  constexpr std::uint8_t image[512] = {};
+  flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
   EXPECT_TRUE(drive->perform(*flash));
   EXPECT_EQ(hardware.flashed_bytes, 512);
   const OperationReturn second = drive->perform(*flash);  // the argument held for one run
   EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_ARGUMENT_MISSING));
-  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE));
+  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS));
   const OperationReturn misplaced = root->perform(*flash);
   EXPECT_TRUE(misplaced.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE));
 }

@@ -76,8 +76,7 @@ TEST_F(ControllerOperations, DoNotDisturbAnActivation) {
         names::ATTR_VALUE_OFA_STATUS_INITIATE_DELAYING}) {
     controller->Publish(names::ATTR_NAME_OFA_STATUS, state);
     Core::DeviceOperation flash(flashing);
-    flash.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image.data());
-    flash.SetArgument(names::ATTR_NAME_BUFFER_SIZE, image.size());
+    flash.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
     EXPECT_EQ(controller->perform(flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON),
               names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING)
         << state;
@@ -88,19 +87,19 @@ TEST_F(ControllerOperations, DoNotDisturbAnActivation) {
 TEST_F(ControllerOperations, NumberTheSegmentsOfAnImage) {
   using Texts = std::vector<std::string>;
   constexpr std::size_t segment = 16384;
-  const auto flash = [&](const void* image, std::size_t size, std::string_view option = "") {
+  const auto flash = [&](Core::AttributeValue image, std::string_view option = "") {
     Core::DeviceOperation operation(flashing);
     operation.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image);
-    operation.SetArgument(names::ATTR_NAME_BUFFER_SIZE, size);
     if (!option.empty()) operation.SetArgument(names::ATTR_NAME_TOFU, option);
     return controller->perform(operation).getValueFor(names::ATTR_NAME_STATUS);
   };
-  EXPECT_EQ(flash(nullptr, 1), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  EXPECT_EQ(flash(host::ConstBytes()), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID) << "nothing would be flashed";
+  EXPECT_EQ(flash("a text"), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   const simulator::Bytes image = simulator::firmware_image("controller", "5.10", 299 * segment + 1);
-  EXPECT_EQ(flash(image.data(), 0xFFFF * segment + 1), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  EXPECT_EQ(flash(host::ConstBytes(image.data(), 0xFFFF * segment + 1)), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   EXPECT_EQ(sent(), Texts());
 
-  EXPECT_EQ(flash(image.data(), image.size(), names::ATTR_VALUE_TOFU_ENABLE), names::ATTR_VALUE_STATUS_SUCCESS);
+  EXPECT_EQ(flash(host::ConstBytes(image), names::ATTR_VALUE_TOFU_ENABLE), names::ATTR_VALUE_STATUS_SUCCESS);
   const Texts commands = sent();
   ASSERT_EQ(commands.size(), 304);
   EXPECT_EQ(commands[0], "00000000 98");

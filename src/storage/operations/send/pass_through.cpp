@@ -127,16 +127,15 @@ OperationReturn write_by_scsi(Core::Device& device, const DeviceOperation& opera
   } else if (operation.hasArgument(scsi_command)) {
     run<ScsiCommand>(operation, scsi_command, *target, result);
   } else {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, scsi_command}});
+    return argument_missing(scsi_command);
   }
   return result;
 }
 
 OperationReturn read_by_bmic(Core::Device& device, const DeviceOperation& operation) {
+  if (!operation.hasArgument(bmic_command)) return argument_missing(bmic_command);
   OperationReturn result;
-  if (!operation.hasArgument(bmic_command))
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, bmic_command}});
-  else if (BMICDevice* const target = bmic_device(device, result))
+  if (BMICDevice* const target = bmic_device(device, result))
     run<BmicCommand>(operation, bmic_command, *target, result);
   return result;
 }

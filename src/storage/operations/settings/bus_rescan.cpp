@@ -30,20 +30,15 @@ Core::Capability choices(Core::Device&) {
 
 OperationReturn set_bus_rescan(Schema::ModRoot&, const DeviceOperation& operation) {
   constexpr int level = 1;
-  const auto refuse = [](std::string_view status) {
-    OperationReturn result(status);
-    result.Publish(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUS_RESCAN_TYPE);
-    return result;
-  };
   if (!operation.hasArgument(names::ATTR_NAME_BUS_RESCAN_TYPE))
-    return refuse(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING);
+    return argument_missing(names::ATTR_NAME_BUS_RESCAN_TYPE);
   const auto type =
       std::ranges::find(types, operation.getArgValue(names::ATTR_NAME_BUS_RESCAN_TYPE), &RescanType::value);
   if (type != std::end(types)) current = type;
   const auto state = [](bool on) { return on ? "Enabled" : "Disabled"; };
   Common::DebugLogger::Log(level, "Rescan flags updated. AllowBusScans: %s, AllowDiscoveryBusScans: %s",
                            state(current->bus_scans), state(current->discovery_bus_scans));
-  return type != std::end(types) ? OperationReturn() : refuse(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  return type != std::end(types) ? OperationReturn() : argument_invalid(names::ATTR_NAME_BUS_RESCAN_TYPE);
 }
 
 const Core::OperationRows rows = {

@@ -120,9 +120,8 @@ constexpr Core::Rule<Features> feature_rules[] = {
 
 /// The question that helps someone who lost a password; empty when there is none, or no answer.
 std::string recovery_question(Schema::ArrayController& controller, OperationReturn& result) {
-  SenseControllerCommand<SetEncryptionRecoveryParamsTrait> command;
-  executeCommand(command, controller, result);
-  return std::string(field_text(command.result().part<payload::ENCRYPTION_PASSWORD_RECOVERY>(0).bQuestion));
+  const auto reply = ask<SetEncryptionRecoveryParamsTrait>(controller, result);
+  return std::string(field_text(reply.part<payload::ENCRYPTION_PASSWORD_RECOVERY>(0).bQuestion));
 }
 
 }  // namespace
@@ -145,12 +144,11 @@ void publishEncryptionQueries(const ControllerReplies& replies) {
   }
 
   controller.Clear(names::ATTR_NAME_ENCRYPTION_LOCAL_KEY_CACHE_PERSISTENT);
-  SenseControllerCommand<SenseEncryptionLocalKEKCacheAttributesTrait> key_cache;
-  if (executeCommand(key_cache, controller, result)) {
-    Core::publish(controller, *key_cache.result(), key_cache_rules);
-    if (has_key_cache(*key_cache.result()) && !standalone)
+  if (const auto key_cache = ask<SenseEncryptionLocalKEKCacheAttributesTrait>(controller, result)) {
+    Core::publish(controller, *key_cache, key_cache_rules);
+    if (has_key_cache(*key_cache) && !standalone)
       controller.PublishFlag(names::ATTR_NAME_ENCRYPTION_LOCAL_KEY_CACHE_PERSISTENT,
-                             bit<&KeyCache::dwFlags, 1>(*key_cache.result()));
+                             bit<&KeyCache::dwFlags, 1>(*key_cache));
   }
 
   replies.require("Encryption Boot Password Status",

@@ -7,44 +7,34 @@ namespace Operations {
 
 namespace {
 
-/// How the controller is set up: its next mode stands there, which is wanted before the rest.
-struct Settings {
-  SenseControllerCommand<SenseControllerParametersTrait> command;
-  bool told = false;
-};
+using Settings = Reply<payload::CONTROLLER_PARAMETERS>;
 
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
-void publish_state(const ControllerReplies& replies, Settings& settings, OperationReturn& result) {
+void publish_state(const ControllerReplies& replies, Settings settings, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
-  SenseControllerCommand<SenseSubsystemInformationTrait> subsystem;
-  if (executeCommand(subsystem, controller, result)) publishSubsystemSystemInfo(replies, *subsystem.result());
-
-  SenseControllerCommand<SenseControllerCacheConfigStatusTrait> cache;
-  if (executeCommand(cache, controller, result)) {
-    publishBackupPowerType(replies, *cache.result(), *subsystem.result());
-    publishAcceleratorInfo(replies, *cache.result(), *subsystem.result());
-    publishGreenBackupInfo(replies, *cache.result());
+  const auto subsystem = ask<SenseSubsystemInformationTrait>(controller, result);
+  if (subsystem) publishSubsystemSystemInfo(replies, *subsystem);
+  if (const auto cache = ask<SenseControllerCacheConfigStatusTrait>(controller, result)) {
+    publishBackupPowerType(replies, *cache, *subsystem);
+    publishAcceleratorInfo(replies, *cache, *subsystem);
+    publishGreenBackupInfo(replies, *cache);
   }
-
-  if (result && (settings.told || executeCommand(settings.command, controller, result)))
-    publishParameterInfo(replies, *settings.command.result(), *subsystem.result());
+  if (!settings) settings = ask<SenseControllerParametersTrait>(controller, result);
+  if (result && settings) publishParameterInfo(replies, *settings, *subsystem);
 
   if (!controller.support.isKestroArrayMode) return;
-  SenseControllerCommand<SenseSurfaceStatusTrait> surface;
-  if (executeCommand(surface, controller, result)) publishSurfaceStatusInfo(replies, *surface.result());
+  if (const auto surface = ask<SenseSurfaceStatusTrait>(controller, result))
+    publishSurfaceStatusInfo(replies, *surface);
   if (replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL})) return;
-  SenseControllerCommand<SenseMNPStatusTrait> status;
-  if (executeCommand(status, controller, result)) publishMNPStatusInfo(replies, *status.result());
+  if (const auto status = ask<SenseMNPStatusTrait>(controller, result)) publishMNPStatusInfo(replies, *status);
 }
 
-Schema::SenseFeature features_of(const ControllerReplies& replies) {
-  std::optional<Schema::SenseFeature>& told = replies.controller.told.features;
-  if (told) return *told;
-  SenseControllerCommand<SenseFeaturePagesTrait> features;
+const Schema::SenseFeature& features_of(const ControllerReplies& replies) {
+  Schema::SenseFeature& features = replies.controller.told.features;
   OperationReturn answer;
-  if (executeCommand(features, replies.controller, answer)) told = features.result();
+  if (!features) features = ask<SenseFeaturePagesTrait>(replies.controller, answer);
   replies.require("Sense Feature Pages", answer);
-  return features.result();
+  return features;
 }
 
 /// In the order in which one can build on another.
@@ -58,8 +48,8 @@ void publish_all(ControllerReplies& replies, OperationReturn& result) {
   if (recognized) {
     publishExpansionAbility(replies);
     publishControllerAndHBAModeInfo(replies);
-    settings.told = hasNextMode(controller) && settings.command(controller);
-    if (settings.told) publishNextModeInfo(replies, *settings.command.result());
+    if (hasNextMode(controller)) settings = ask<SenseControllerParametersTrait>(controller);
+    if (settings) publishNextModeInfo(replies, *settings);
   }
   if (publishHealth(replies)) {
     publishIdentifyInfo(replies);
@@ -74,14 +64,12 @@ OperationReturn read_controller(Schema::ArrayController& controller, const Devic
   const Core::OperationContext& context = operation.getOperationContext();
   const bool first = !context.isBottomUp;
   OperationReturn result;
-  if (context.run == 0 || context.run != controller.told.run) {
-    SenseControllerCommand<IdentifyControllerTrait> identify;
-    controller.told = {};
-    if (executeCommand(identify, controller, result)) controller.told = {context.run, identify.result()};
-  }
+  Schema::ArrayController::Told& told = controller.told;
+  if (context.run == 0 || context.run != told.run)
+    told = {context.run, ask<IdentifyControllerTrait>(controller, result)};
   if (first) publishModelInfo(controller);
-  if (result) {
-    ControllerReplies replies(controller, controller.told.identity);
+  if (told.identity) {
+    ControllerReplies replies(controller, told.identity);
     publishFirmwareVersion(replies);
     if (first)
       publish_all(replies, result);
