@@ -117,7 +117,6 @@ TEST(ControllerFeatures, AreToldAsFarAsTheyCountOfAControllerThatIsNotFitForUse)
     drive.wAssignedDrives = 1;
     drive.bKVTScratchPadConfigModMajorVer = 21;
     c.tells<payload::CONTROLLER_PARAMETERS>(parameters).bNVRAMFlags = 1 << 3;
-    c.tells<payload::I2C_INFO>(out_of_band, 1).bSlaveAddress = 5;
   };
   check({{told,
           {{ATTR_NAME_CONTROLLER_STATE, "NEED_UPDATED_STORAGEMOD_VERSION"},
