@@ -237,12 +237,19 @@ bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes i
   return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, heartbeat);
 }
 
+std::string StorageApiVantle::boot_strap_label(const Core::Device& controller, const char* request) const {
+  const std::string id = id_of(controller), label = id + request;
+  log("\n%u: Sending%srequest to device %s\n", CommonThread::getCurrentThreadID(), label.c_str(), id.c_str());
+  return label;
+}
+
 std::optional<DeviceCommands::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
+  if (!controller) return std::nullopt;
   Bytes data(size);
-  if (!controller || !send(*controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
-    return std::nullopt;
+  const std::string label = boot_strap_label(*controller, " Kestro Array Read Boot Strap ");
+  if (!send(*controller, Road::request, ReadI2CDevice(size), data, label)) return std::nullopt;
   return data;
 }
 
@@ -250,7 +257,7 @@ bool StorageApiVantle::KA_WriteBootStrap(const std::string& id, ConstBytes data,
   const Lock lock(*this);
   const Device controller = findDevice(id);
   return controller && send(*controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
-                            "Kestro Array Write Boot Strap");
+                            boot_strap_label(*controller, " Kestro Array Write Boot Strap "));
 }
 
 }  // namespace hal

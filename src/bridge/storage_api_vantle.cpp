@@ -7,6 +7,7 @@
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/catalogue.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
 #include "storage/schema/mod_root.hpp"
@@ -15,7 +16,19 @@ namespace hal {
 
 namespace {
 
+using Common::DebugLogger;
+
 unsigned thread_number() { return CommonThread::getCurrentThreadID(); }
+
+/// What the library tells of its search for adapters.
+class SearchLog : public Common::OutputStream {
+ public:
+  explicit SearchLog(PrintInterface& log) : log_(log) {}
+  void Accept(std::string_view text) override { log_.print(std::string(text).c_str()); }
+
+ private:
+  PrintInterface& log_;
+};
 
 std::shared_ptr<Core::Device> start_library() {
   Interface::VantleMod::InitializeModule(false);
@@ -32,7 +45,11 @@ std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
   return std::make_shared<StorageApiVantle>(log);
 }
 
-StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {}
+StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {
+  if (log_) DebugLogger::RegisterDebugOutputStream(DebugLogger::roads, std::make_shared<SearchLog>(*log_));
+}
+
+StorageApiVantle::~StorageApiVantle() { DebugLogger::UnRegisterAllDebugOutputStreams(); }
 
 void StorageApiVantle::log(const char* format, ...) const {
   if (!log_) return;

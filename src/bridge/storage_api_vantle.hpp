@@ -23,6 +23,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   /// The log can be null. The tree is empty until reenumerate().
   explicit StorageApiVantle(PrintInterface* log);
+  ~StorageApiVantle() override;
 
   void refresh(const std::string& id) override;
   void refresh() override { refresh(""); }
@@ -102,6 +103,8 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;
   bool switch_hotplug_events(const std::string& id, bool on);
+  /// Announces a request for the boot-strap data. Returns what it is called in the log.
+  std::string boot_strap_label(const Core::Device& controller, const char* request) const;
 
   /// `otherwise` for a device that isn't behind an adapter.
   Road road_to(const Device& device, Road otherwise) const;

@@ -141,6 +141,7 @@ TEST_F(RawCommands, BringData) {
                                          "2700FD07010042"
                                          "00D401000000000000"}));
   EXPECT_EQ(controller->sent[1].data, Bytes{7});
+  EXPECT_TRUE(log.has(": SendingC Kestro Array Read Boot Strap request to device C\n")) << log.text;
 }
 
 TEST_F(RawCommands, GoToDrivesBehindAnAdapterAsRequests) {
