@@ -42,6 +42,21 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
   return tasks;
 }
 
+/// By a selection file, by --silent, or by asking.
+FlashTargets choose_targets(const InstallerState& state) {
+  RunContext& run = *state.run;
+  if (run.options.hasOpt('u')) {
+    SelectionXmlHandler selection;
+    parseSelectionFile(run, selection, run.options.getOptArg('u'));
+    return {.devices = userSelectXmlFlashTargets(state, selection),
+            .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
+            .pellox = userSelectXmlFlashTargets(run, state.pellox.candidateDrives, selection)};
+  }
+  if (run.options.hasOpt('s'))
+    return {state.flashCandidates, state.dunmar.candidateDrives, state.pellox.candidateDrives};
+  return userSelectFlashTargets(state);
+}
+
 }  // namespace
 
 void Installer::initialize(int count, const char* const* words) {
@@ -81,20 +96,8 @@ void Installer::install() {
 }
 
 void Installer::flash_chosen() {
-  RunContext& run = *state_.run;
-  if (run.options.hasOpt('u')) {
-    SelectionXmlHandler selection;
-    parseSelectionFile(run, selection, run.options.getOptArg('u'));
-    const auto pellox = userSelectXmlFlashTargets(run, state_.pellox.candidateDrives, selection);
-    const auto dunmar = userSelectXmlFlashTargets(run, state_.dunmar.candidateDrives, selection);
-    pelloxflashTargets(state_, pellox);
-    dunmarflashTargets(state_, dunmar);
-    flashTargets(userSelectXmlFlashTargets(state_, selection));
-  }
-  const FlashTargets targets =
-      run.options.hasOpt('s')
-          ? FlashTargets{state_.flashCandidates, state_.dunmar.candidateDrives, state_.pellox.candidateDrives}
-          : userSelectFlashTargets(state_);
+  const FlashTargets targets = choose_targets(state_);
+  state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   dunmarflashTargets(state_, targets.dunmar);
   flashTargets(targets.devices);
@@ -109,7 +112,6 @@ void Installer::flashTargets(hal::FlashDevices targets) {
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   ComponentLogger& logger = state_.run->logger;
   const auto complete = [&] {
-    const FlashTask::InterruptHandling interrupts;
     const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
     return TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()});
   };

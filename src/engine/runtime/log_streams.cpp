@@ -76,7 +76,7 @@ bool FileLogStream::append(const std::string& text) {
 
 std::int64_t OutputLogStream::write(const void* data, std::size_t size) {
   const CommonLock lock(mutex_);
-  stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush();
+  const bool written = stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush().good();
   stream_.clear();  // the next text has a chance of its own
-  return static_cast<std::int64_t>(size);
+  return written ? static_cast<std::int64_t>(size) : -1;
 }
