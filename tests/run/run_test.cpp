@@ -157,14 +157,19 @@ TEST_F(SamplePackage, FinishesTheFlashThatASignalMeets) {
       {[](pid_t process, int&) { kill(process, SIGTERM), kill(process, SIGTERM); }, SIGTERM},
       {close_terminal, SIGHUP},
   };
-  for (const auto& [meddle, signal] : cases) {
-    EXPECT_EQ(run_on_terminal(folder.path(), false, meddle), 5) << strsignal(signal);
-    std::ifstream file(folder / "Component.log");
-    const std::string log{std::istreambuf_iterator<char>(file), {}};
-    EXPECT_NE(log.find("The run was told to end: signal " + std::to_string(signal)), std::string::npos) << log;
-    EXPECT_NE(log.find("Exit Status: 5\n", log.find(strsignal(signal))), std::string::npos) << log;
-  }
-  EXPECT_EQ(run_on_terminal(folder.path(), true, close_terminal), 1) << "as nohup starts it";
+  const auto try_all = [&] {
+    for (const auto& [meddle, signal] : cases) {
+      EXPECT_EQ(run_on_terminal(folder.path(), false, meddle), 5) << strsignal(signal);
+      std::ifstream file(folder / "Component.log");
+      const std::string log{std::istreambuf_iterator<char>(file), {}};
+      EXPECT_NE(log.find("The run was told to end: signal " + std::to_string(signal)), std::string::npos) << log;
+      EXPECT_NE(log.find("Exit Status: 5\n", log.find(strsignal(signal))), std::string::npos) << log;
+    }
+    EXPECT_EQ(run_on_terminal(folder.path(), true, close_terminal), 1) << "as nohup starts it";
+  };
+  // In a fresh process: one with threads, such as earlier tests abandoned, can't be forked.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((try_all(), _exit(HasFailure())), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
