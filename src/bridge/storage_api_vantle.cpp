@@ -195,10 +195,9 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
 bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
-  return controller &&
-         request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
-                 {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}},
-                 "Sending request", id_of(*controller) + " Kestro Array Flash");
+  return controller && request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+                               {{names::ATTR_NAME_BUFFER_ADDRESS, image}}, "Sending request",
+                               id_of(*controller) + " Kestro Array Flash");
 }
 
 bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
@@ -210,8 +209,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
       id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
   const auto result = perform(*controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
-                              {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()},
-                               {names::ATTR_NAME_BUFFER_SIZE, image.size()},
+                              {{names::ATTR_NAME_BUFFER_ADDRESS, image},
                                {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
                                {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
                                {names::ATTR_NAME_RESET_SEP, names::ATTR_VALUE_RESET_SEP_FALSE}});
@@ -238,7 +236,7 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image,
   };
   const auto download = [&] {
     return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
-                  {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}});
+                  {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
   };
   if (download() && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
     log("Deffered update is successful\n");
