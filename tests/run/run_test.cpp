@@ -153,8 +153,8 @@ TEST_F(SamplePackage, FinishesTheFlashThatASignalMeets) {
     void (*meddle)(pid_t process, int& terminal);
     int signal;
   } cases[] = {
-      {[](pid_t process, int&) { kill(process, SIGINT), kill(process, SIGINT); }, SIGINT},
-      {[](pid_t process, int&) { kill(process, SIGTERM), kill(process, SIGTERM); }, SIGTERM},
+      {[](pid_t, int& terminal) { EXPECT_EQ(write(terminal, "\3", 1), 1); }, SIGINT},
+      {[](pid_t process, int&) { kill(process, SIGTERM); }, SIGTERM},
       {close_terminal, SIGHUP},
   };
   const auto try_all = [&] {

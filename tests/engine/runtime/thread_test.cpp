@@ -49,6 +49,7 @@ TEST(Signals, ThatEndAProcessAreNotedAndKeptFromThreads) {
       EXPECT_EQ(StopSignals::last(), 0);
     }
     EXPECT_EQ(StopSignals::last(), SIGTERM);
+    raise(SIGTERM);  // a second one doesn't end the process either
     EXPECT_EQ(interrupts, 0);
   }
   EXPECT_EQ(StopSignals::last(), 0);
