@@ -218,7 +218,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
   const Lock lock(*this);
   const Device drive = findDevice(id);
@@ -231,7 +231,6 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image,
   const auto commit = [&](std::string_view action, Arguments arguments) {
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
-    heartbeat.heartbeat();
     return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
   };
   const auto download = [&] {

@@ -47,7 +47,6 @@ void FlashTask::run() {
   const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl());
   for (FlashDeviceBase* device : devices_) {
     try {
-      heartbeat();
       flash(*device);
     } catch (const std::exception& error) {
       std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
@@ -65,7 +64,6 @@ void FlashTask::flash(FlashDeviceBase& device) {
       throw FlashingInterruptException();
     }
     report_begin(device);
-    heartbeat();
     checkDevice(device);
     tryFlashDevice(device);
     throw InternalErrorException() << "Flash did not report any status";
@@ -123,7 +121,6 @@ void FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
-  heartbeat();
   const std::string title = device.title();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
@@ -206,15 +203,12 @@ std::string FlashTask::confirmed_by_component(const std::string& version) const 
 }
 
 hal::DeviceCommands::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
-  heartbeat();
   try {
     load_image(device);
   } catch (const std::exception&) {
-    heartbeat();
     logger().printf(engineering, "WARNING: First attempt to read/decode FW failed! Trying again...\n");
     load_image(device);
   }
-  heartbeat();
   return bytes_in(image_);
 }
 
