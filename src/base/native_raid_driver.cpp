@@ -64,7 +64,7 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
 
   Native_PassThrough packet{.command = Ciss_Command::of(lun, request),
                             .dataLength = static_cast<std::uint16_t>(request.data.size())};
-  host::Record packet_record = driver_record(packet);
+  host::Record packet_record = driver_record(packet, {}, std::chrono::seconds(packet.command.timeout));
   if (!request.data.empty()) packet_record.attachments = {{offsetof(Native_PassThrough, dataAddress), request.data}};
 
   const std::lock_guard lock(one_command_at_a_time);

@@ -78,14 +78,14 @@ void StorageApiVantle::refresh(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Refresh();
+  log_failures(device->Refresh());
 }
 
 void StorageApiVantle::reenumerate(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Reenumerate();
+  log_failures(device->Reenumerate());
   if (device != root_) return;
   // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {
@@ -168,6 +168,11 @@ void StorageApiVantle::log_failure(const Core::OperationReturn& result) const {
   }
 }
 
+void StorageApiVantle::log_failures(const std::vector<Core::OperationReturn>& results) const {
+  for (const Core::OperationReturn& result : results)
+    if (!result) log_failure(result);
+}
+
 bool StorageApiVantle::judge(const Core::OperationReturn& result, const SCSIStatus& command,
                              const std::string& description) const {
   const bool performed = static_cast<bool>(result);
@@ -218,7 +223,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
   const Lock lock(*this);
   const Device drive = findDevice(id);
@@ -231,7 +236,6 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image,
   const auto commit = [&](std::string_view action, Arguments arguments) {
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
-    heartbeat.heartbeat();
     return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
   };
   const auto download = [&] {

@@ -40,22 +40,21 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) override;
   std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) override;
   std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) override;
-  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                             HeartbeatInterface& heartbeat) override;
+  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
+                             bool activate) override;
 
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override;
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) override;
   std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) override;
-  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
-                             HeartbeatInterface& heartbeat) override;
+  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override;
   bool ATA_DeviceReset(const std::string& id) override;
 
-  bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) override;
+  bool NVME_WriteBuffer(const std::string& id, ConstBytes image) override;
   bool NVME_NDU_Check(const std::string& id) override;
 
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
   std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override;
-  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package, HeartbeatInterface& heartbeat) override;
+  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) override;
   std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) override;
   bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) override;
   std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) override;
@@ -95,6 +94,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   void log_table(ConstBytes data) const;
   void log_result(const Core::OperationReturn& result, const std::string& request) const;
   void log_failure(const Core::OperationReturn& result) const;
+  void log_failures(const std::vector<Core::OperationReturn>& results) const;
 
   /// Performs an operation that `owner` offers on the device. Nothing when it doesn't offer it.
   std::optional<Core::OperationReturn> perform(Core::Device& owner, Core::Device& device, std::string_view operation,
@@ -114,7 +114,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
                                const std::string& description);
   /// Sends the commands of an image. One without data activates it.
   ImageSent send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
-                       const std::string& description, int mode, HeartbeatInterface& heartbeat) const;
+                       const std::string& description, int mode) const;
   bool are_whole_blocks(std::size_t size) const;
 
   bool send(Core::Device& controller, BmicCommand& command, const std::string& description) const;

@@ -86,12 +86,7 @@ std::vector<DiskFlashTask::Mode> DiskFlashTask::write_buffer_modes(const Disk& d
   return modes;
 }
 
-bool DiskFlashTask::runs_target(const Disk& disk) {
-  // A drive that changes over may let each question run into the time limit of its command.
-  constexpr Period longest = std::chrono::minutes(Disk::MAX_OFFLINE_NDU_CONF_INQUIRIES + 1);
-  const PeriodGuard patience(*this, longest);
-  return disk.isNDUStatusOk(getTargetFirmwareVersion(disk));
-}
+bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
 
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
   return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
@@ -102,7 +97,7 @@ void DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image, *this);
+  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
   if (!sent) throw FlashFailedException() << name_of(disk) << " failed to flash ";
   throw DeferredFlashSuccessException();
@@ -112,10 +107,10 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk);
   if (!disk.useDownloadMicrocode())
-    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate, *this);
+    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
   hal::ImageSent sent;
   for (int attempt = 0; attempt < 3 && !sent; ++attempt)
-    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate, *this);
+    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
   return sent;
 }
 
@@ -129,10 +124,8 @@ void DiskFlashTask::requery(const Disk& disk) const {
 bool DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
-  heartbeat();
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
-  heartbeat();
   logger().printf(logs, "%s\n", result(sent));
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.all_but_last || !at_once || rewrites)) return false;
@@ -199,9 +192,8 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
 }
 
 bool DiskFlashTask::queue_package(const Disk& disk, ConstBytes package) {
-  heartbeat();
   logger().printf(logs, "Write DDFF buffer to disk : ");
-  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package, *this);
+  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
   if (!written) throw CommandFailureException() << name_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
@@ -240,9 +232,7 @@ void DiskFlashTask::tryDDFFDiskFlash(const Disk& disk) {
     }
     logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
   }
-  heartbeat();
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-  heartbeat();
   throw DDFFFlashFailedException() << name_of(disk) << " failed to flash ";
 }
 

@@ -1,7 +1,6 @@
 #include "engine/flash/flash_task.hpp"
 
 #include <syslog.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <iostream>
@@ -13,6 +12,7 @@
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/signals.hpp"
 
 namespace KestroComponent {
 
@@ -42,17 +42,11 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
       tree_(run_->system.getDeviceTree()),
       devices_(std::move(devices)) {}
 
-void FlashTask::interrupt(int) {
-  constexpr char message[] = "\nInterrupt detected, please wait while any active flash operations complete...\n";
-  interrupted = true;
-  if (write(STDERR_FILENO, message, sizeof message - 1) < 0) return;
-}
-
 void FlashTask::run() {
-  const BackgroundActivityControl pause(devices_.empty() ? nullptr : devices_.front()->getCtrl());
+  const bool idle = devices_.empty() || StopSignals::last();
+  const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl());
   for (FlashDeviceBase* device : devices_) {
     try {
-      heartbeat();
       flash(*device);
     } catch (const std::exception& error) {
       std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
@@ -65,12 +59,11 @@ void FlashTask::run() {
 void FlashTask::flash(FlashDeviceBase& device) {
   const auto count = [&](ComponentLogger::EventType event) { logger().logEvent(event); };
   try {
-    if (interrupted) {
+    if (StopSignals::last()) {
       logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
       throw FlashingInterruptException();
     }
     report_begin(device);
-    heartbeat();
     checkDevice(device);
     tryFlashDevice(device);
     throw InternalErrorException() << "Flash did not report any status";
@@ -128,7 +121,6 @@ void FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
-  heartbeat();
   const std::string title = device.title();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
@@ -211,15 +203,12 @@ std::string FlashTask::confirmed_by_component(const std::string& version) const 
 }
 
 hal::DeviceCommands::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
-  heartbeat();
   try {
     load_image(device);
   } catch (const std::exception&) {
-    heartbeat();
     logger().printf(engineering, "WARNING: First attempt to read/decode FW failed! Trying again...\n");
     load_image(device);
   }
-  heartbeat();
   return bytes_in(image_);
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <csignal>
 #include <memory>
 #include <span>
 #include <string>
@@ -12,7 +11,6 @@
 #include "engine/flash/flash_outcome.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/runtime/signals.hpp"
 #include "engine/runtime/task_pool.hpp"
 
 namespace KestroComponent {
@@ -36,20 +34,10 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const std::string& errorStr() const { return error_; }
   std::string toStr() const override;
 
-  /// While there is one, Ctrl-C lets a device's flash end as usual, and cancels those that haven't begun.
-  class InterruptHandling {
-   public:
-    InterruptHandling() { interrupted = false; }
-    ~InterruptHandling() { interrupted = false; }
-
-   private:
-    CommonSignalHandler handler_{SIGINT, interrupt};
-  };
-
  protected:
   static constexpr Period MAX_HEARTBEAT_PERIOD = std::chrono::seconds(30);
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE = std::chrono::seconds(120);
-  /// For devices that take a whole image without a beat.
+  /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   /// Flashes one device, and leaves by the outcome.
@@ -81,9 +69,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
   ComponentLogger& logger() const { return run_->logger; }
 
  private:
-  static void interrupt(int);
-  static inline std::atomic<bool> interrupted = false;
-
   void flash(hal::FlashDeviceBase& device);
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, int status, const std::string& message);

@@ -1,6 +1,5 @@
 #include "engine/installer/direct_flash.hpp"
 
-#include <csignal>
 #include <filesystem>
 #include <system_error>
 
@@ -121,6 +120,7 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
 
 ComponentLogger::EventType event_of(const Outcome& outcome) {
   if (outcome.status == ImmediateFlashSuccessException().code()) return ComponentLogger::activated;
+  if (outcome.status == FlashingInterruptException().code()) return ComponentLogger::flash_interrupted;
   return outcome.status == SuccessWithReboot().code() ? ComponentLogger::reboot_needed : ComponentLogger::flash_failed;
 }
 
@@ -128,15 +128,21 @@ template <class Drive>
 void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
   filter(run, drives, chosen);
   for (Drive& drive : drives.drivesToFlash) {
-    const SignalBlock whole_drive(SIGINT);  // Ctrl-C takes effect between two drives
-    report_begin(run, drive);
+    const SignalBlock whole_drive;  // a signal takes effect between two drives
+    const bool cancelled = StopSignals::last() != 0;
     Drive flashed = drive;
-    const Outcome outcome = flash(run, drives, flashed);
+    Outcome outcome{FlashingInterruptException().code(), FlashingInterruptException().getMessage()};
+    if (cancelled) {
+      run.logger.printf(engineering, "Canceling Flash of <%s>\n", drive.title().c_str());
+    } else {
+      report_begin(run, drive);
+      outcome = flash(run, drives, flashed);
+    }
     for (Drive* record : {&drive, &flashed}) {
       record->exit_status = outcome.status;
       record->exit_message = outcome.message;
     }
-    report_end(run, flashed);
+    if (!cancelled) report_end(run, flashed);
     run.logger.logEvent(event_of(outcome));
     drives.outcome.add(outcome);
     drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome.status) + "\n" + outcome.message;

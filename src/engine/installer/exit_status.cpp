@@ -12,7 +12,7 @@ void end_run(const Outcome& devices, const Outcome& dunmar, const Outcome& pello
   const int interrupted = FlashingInterruptException().code(), waits_for_reboot = SuccessWithReboot().code(),
             activated = ImmediateFlashSuccessException().code(), not_required = FlashNotRequiredException().code();
 
-  if (devices.status >= activated)
+  if (devices.status >= activated || worst.status == interrupted)
     throw InstallerExitException(worst.message, std::source_location::current(), worst.status);
   // At most drives outside the tree were flashed: then the run ends with fewer codes.
   if (worst.status >= interrupted) throw InstallerExitException(worst.message);

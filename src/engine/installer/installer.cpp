@@ -1,5 +1,6 @@
 #include "engine/installer/installer.hpp"
 
+#include <exception>
 #include <map>
 #include <utility>
 #include <vector>
@@ -42,6 +43,62 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
   return tasks;
 }
 
+/// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
+class Inventory : public SafeTask {
+ public:
+  explicit Inventory(std::shared_ptr<InstallerState> state)
+      : SafeTask(std::chrono::seconds(120)), state_(std::move(state)) {}
+
+  void run() override {
+    try {
+      take();
+    } catch (const host::Abandoned&) {
+      throw;
+    } catch (...) {
+      outcome_ = std::current_exception();
+    }
+  }
+
+  /// Leaves by the run's outcome if there is one by now. Not before the task has ended.
+  void conclude() const {
+    if (outcome_) std::rethrow_exception(outcome_);
+  }
+
+ private:
+  void take() {
+    RunContext& run = *state_->run;
+    inventorySystemHardware(run);
+    identifyFlashCandidates(*state_);
+    for (const char letter : {'d', 'z'}) {
+      if (!run.options.hasOpt(letter)) continue;
+      generateDiscoveryFile(*state_, run.options.getOptArg(letter));
+      throw NoFlashAttemptMadeException() << "Device discovery complete";
+    }
+    if (run.options.hasOpt("inventory")) {
+      displayInventoryData(*state_);
+      throw NoFlashAttemptMadeException() << "System inventory complete";
+    }
+  }
+
+  const std::shared_ptr<InstallerState> state_;
+  std::exception_ptr outcome_;
+};
+
+/// By a selection file, by --silent, or by asking.
+FlashTargets choose_targets(const InstallerState& state) {
+  RunContext& run = *state.run;
+  if (run.options.hasOpt('u')) {
+    SelectionXmlHandler selection;
+    parseSelectionFile(run, selection, run.options.getOptArg('u'));
+    return {.devices = userSelectXmlFlashTargets(state, selection),
+            .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
+            .pellox = userSelectXmlFlashTargets(run, state.pellox.candidateDrives, selection)};
+  }
+  if (run.options.hasOpt('s'))
+    return {state.flashCandidates, state.dunmar.candidateDrives, state.pellox.candidateDrives};
+  return userSelectFlashTargets(state);
+}
+
 }  // namespace
 
 void Installer::initialize(int count, const char* const* words) {
@@ -53,18 +110,24 @@ void Installer::initialize(int count, const char* const* words) {
     parseComponentXmlFile(run);
     generateVerboseLog(run);
     collectSystemInformation(run);
-    inventorySystemHardware(run);
-    identifyFlashCandidates(state_);
-    for (const char letter : {'d', 'z'}) {
-      if (!run.options.hasOpt(letter)) continue;
-      generateDiscoveryFile(state_, run.options.getOptArg(letter));
-      throw NoFlashAttemptMadeException() << "Device discovery complete";
-    }
-    if (run.options.hasOpt("inventory")) {
-      displayInventoryData(state_);
-      throw NoFlashAttemptMadeException() << "System inventory complete";
-    }
+    take_inventory();
   });
+}
+
+void Installer::take_inventory() {
+  const auto inventory = std::make_shared<Inventory>(shared_state_);
+  if (run_watched({inventory})) return inventory->conclude();
+  const std::string& device = inventory->silent_device();
+  state_.run->logger.printf(
+      ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
+      "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
+      "and run this package again.\n",
+      device.empty() ? "something on this host" : device.c_str());
+  throw DependencyOrToolException() << "The search for devices was given up";
+}
+
+bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const {
+  return TaskPool(!state_.run->options.hasOpt("force-ignore-timeouts"), watch_).run(std::move(tasks));
 }
 
 void Installer::install() {
@@ -81,20 +144,8 @@ void Installer::install() {
 }
 
 void Installer::flash_chosen() {
-  RunContext& run = *state_.run;
-  if (run.options.hasOpt('u')) {
-    SelectionXmlHandler selection;
-    parseSelectionFile(run, selection, run.options.getOptArg('u'));
-    const auto pellox = userSelectXmlFlashTargets(run, state_.pellox.candidateDrives, selection);
-    const auto dunmar = userSelectXmlFlashTargets(run, state_.dunmar.candidateDrives, selection);
-    pelloxflashTargets(state_, pellox);
-    dunmarflashTargets(state_, dunmar);
-    flashTargets(userSelectXmlFlashTargets(state_, selection));
-  }
-  const FlashTargets targets =
-      run.options.hasOpt('s')
-          ? FlashTargets{state_.flashCandidates, state_.dunmar.candidateDrives, state_.pellox.candidateDrives}
-          : userSelectFlashTargets(state_);
+  const FlashTargets targets = choose_targets(state_);
+  state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   dunmarflashTargets(state_, targets.dunmar);
   flashTargets(targets.devices);
@@ -108,18 +159,14 @@ void Installer::flashTargets(hal::FlashDevices targets) {
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   ComponentLogger& logger = state_.run->logger;
-  const auto complete = [&] {
-    const FlashTask::InterruptHandling interrupts;
-    const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
-    return TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()});
-  };
-  if (!complete()) {
+  if (!run_watched({tasks.begin(), tasks.end()})) {
     for (const Task& task : tasks)
       for (const hal::FlashDeviceBase* device : task->unfinished()) {
         logger.logEvent(ComponentLogger::flash_failed);
+        const std::string& silent = task->silent_device();
         logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
-                      "The flash of %s isn't confirmed: the device, or one before it, stopped answering\n",
-                      device->getID().c_str());
+                      "The flash of %s isn't confirmed: %s stopped answering\n", device->getID().c_str(),
+                      silent.empty() ? "the device, or one before it," : silent.c_str());
       }
     return {DependencyOrToolException().code(),
             "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "

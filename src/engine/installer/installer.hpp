@@ -14,7 +14,7 @@ namespace KestroComponent {
 
 class Installer {
  public:
-  Installer(std::shared_ptr<RunContext> run, TaskPool::Watch watch) : watch_(watch) { state_.run = std::move(run); }
+  Installer(std::shared_ptr<RunContext> run, TaskWatch watch) : watch_(watch) { state_.run = std::move(run); }
 
   /// Finds out what there is to flash. It returns only when something is to be flashed, and else leaves by the run's
   /// outcome (installer_exit.hpp).
@@ -23,12 +23,16 @@ class Installer {
   [[noreturn]] void install();
 
  private:
+  void take_inventory();
   void flash_chosen();
   [[noreturn]] void flashTargets(hal::FlashDevices targets);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
+  /// Whether all of them came to their end.
+  bool run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const;
 
-  const TaskPool::Watch watch_;
-  InstallerState state_;
+  const TaskWatch watch_;
+  const std::shared_ptr<InstallerState> shared_state_ = std::make_shared<InstallerState>();  ///< with the inventory
+  InstallerState& state_ = *shared_state_;
   std::string flash_summary_;
 };
 

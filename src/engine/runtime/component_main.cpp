@@ -1,5 +1,7 @@
 #include "engine/runtime/component_main.hpp"
 
+#include <cstring>
+
 #include "engine/installer/installer.hpp"
 #include "engine/installer/installer_exit.hpp"
 #include "engine/installer/run_files.hpp"
@@ -44,6 +46,8 @@ int ComponentMain::run(int count, const char* const* words) {
   if (banner) logger.printf(summary, "\n%s\n\nInstallation started: %s\n\n", rule, run_->start.toDateCmdStr().c_str());
 
   install(count, words);
+  if (const int signal = StopSignals::last())
+    logger.printf(summary | engineering, "The run was told to end: signal %d (%s)\n", signal, strsignal(signal));
   std::string report = logger.generateReport();
   if (logger.eventCount(ComponentLogger::flash_failed) + logger.eventCount(ComponentLogger::refused_by_component) != 0)
     report += "\nSee log at " + generateSummaryLogPath(*run_) + " for details";
@@ -53,6 +57,7 @@ int ComponentMain::run(int count, const char* const* words) {
   if (banner)
     logger.printf(summary, "\nReturn code: %d\n\nInstallation complete: %s\n\n%s\n\n", exit_status_,
                   CommonTime().toDateCmdStr().c_str(), rule);
+  run_->stop_signals.reset();
   return exit_status_;
 }
 

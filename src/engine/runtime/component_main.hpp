@@ -9,7 +9,7 @@
 
 class ComponentMain {
  public:
-  explicit ComponentMain(TaskPool::Watch watch = {}) : watch_(watch) {}
+  explicit ComponentMain(TaskWatch watch = {}) : watch_(watch) {}
 
   /// Returns the update manager's code (quarvel_status.hpp). The first word is the program's path.
   int run(int count, const char* const* words);
@@ -19,7 +19,7 @@ class ComponentMain {
   void cleanup();
   void print_summary(std::string report);
 
-  const TaskPool::Watch watch_;
+  const TaskWatch watch_;
   /// A flash that was given up may still use it after the run.
   const std::shared_ptr<KestroComponent::RunContext> run_ = std::make_shared<KestroComponent::RunContext>();
   int exit_status_ = 0;

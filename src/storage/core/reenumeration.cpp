@@ -1,3 +1,4 @@
+#include <atomic>
 #include <utility>
 
 #include "storage/common/debug_logger.hpp"
@@ -18,6 +19,8 @@ class Reenumeration {
   explicit Reenumeration(const Device::ReenumeratePredicate& predicate) : predicate_(predicate) {}
 
   std::vector<OperationReturn> run(Device& device);
+  /// Makes the devices of a run that an exception ended usable again.
+  static void recover(Device& device);
 
  private:
   static constexpr int progress = 4;
@@ -41,8 +44,10 @@ class Reenumeration {
 };
 
 std::vector<OperationReturn> Reenumeration::run(Device& device) {
+  static std::atomic<unsigned> runs = 0;
   const Common::Synchronization::Timer timer;
   context_.sourceDeviceId = device.toString();
+  context_.run = ++runs;
   DebugLogger::LogMessage(progress, "Reenumerate Start: " + std::string(Interface::VantleMod::Version));
   dropAssociations(device);
   DebugLogger::LogMessage(progress, "Top-Down Reenumerate");
@@ -62,6 +67,15 @@ std::vector<OperationReturn> Reenumeration::run(Device& device) {
   results_.push_back(std::move(summary));
   DebugLogger::LogMessage(progress, "Reenumerate Complete");
   return std::move(results_);
+}
+
+void Reenumeration::recover(Device& device) {
+  std::erase_if(device.operations_, [](const auto* each) { return each->kind == Kind::write; });
+  device.write_operations_pending_ = true;
+  for (const auto& child : device.children_) {
+    child->deleted_ = false;
+    recover(*child);
+  }
 }
 
 void Reenumeration::dropAssociations(Device& device) {
@@ -121,7 +135,12 @@ void Reenumeration::perform(Device& device, const OperationRow& operation) {
 std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
   const Lock held = lock();
   OnBeforeReenumerateEventPublisher.Notify(getDevicePtr());
-  return Reenumeration(predicate).run(*this);
+  try {
+    return Reenumeration(predicate).run(*this);
+  } catch (...) {  // its thread was given up, and may have paused a controller that is to go on
+    Reenumeration::recover(*this);
+    throw;
+  }
 }
 
 std::vector<OperationReturn> Device::Refresh() {

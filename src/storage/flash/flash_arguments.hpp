@@ -22,10 +22,14 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
 class ActivityPause {
  public:
   explicit ActivityPause(BMICDevice& controller) : controller_(controller) {
+    const host::MustFinish pausing;  // whoever left here would leave the controller paused
     NoTransferControllerCommand<PauseBackgroundActivityTrait>()(controller_);
   }
   ActivityPause(const ActivityPause&) = delete;
-  ~ActivityPause() { NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_); }
+  ~ActivityPause() {
+    const host::MustFinish resuming;
+    NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_);
+  }
 
  private:
   BMICDevice& controller_;

@@ -80,6 +80,7 @@ std::string swapIDBytes(std::string_view digits) {
 
 /// Completes what only the driver's node tells. False when it can't be opened.
 bool ProcessCandidateKestroArray(PropertyTable& fields) {
+  const host::Asking controller(Core::SysMod::place_in_words(toDeviceInfo(fields)));
   OpenDeviceNode node = OpenDeviceNode::at(fields[DeviceField::node]);
   if (!node.isOpen()) return false;
   const auto tells = [&](LegacyIoctl question, auto& answer) {
@@ -162,6 +163,7 @@ void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDisco
 void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const AdapterFilter& mayDiscover,
                                      const host::ManagementSignature& signature, Protocol protocol,
                                      const std::string& prefix) {
+  const host::Asking its_driver("the driver " + prefix);
   Native_DriverInfo driver{};
   int error = 0;
   const unsigned expected = EnumerateStorageAdaptersViaNativeDriver(signature, driver, error);

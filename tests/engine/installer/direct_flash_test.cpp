@@ -1,7 +1,6 @@
 #include "engine/installer/direct_flash.hpp"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <csignal>
 
@@ -133,22 +132,16 @@ TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
 }
 
 TEST_F(DirectFlash, IsInterruptedBetweenDrivesOnly) {
-  static std::string log;
-  static struct stat interrupted;
-  log = folder / "log";
-  interrupted = {};
-  context->logger.verboseLog().reopen(log);
-  const CommonSignalHandler handler(SIGINT, [](int) { stat(log.c_str(), &interrupted); });
+  const StopSignals signals;
   const auto flash_it = state.dunmar.flash;
   state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
-    if (drive.serial_number == "a") raise(SIGINT);
-    EXPECT_EQ(interrupted.st_size == 0, drive.serial_number == "a");
+    raise(SIGTERM);
+    EXPECT_EQ(StopSignals::last(), 0) << "not within a drive's flash";
     return flash_it(drive, path);
   };
-  EXPECT_EQ(flash({drive("a"), drive("b")}), 20);
-  const std::string seen = engineering_log().substr(0, interrupted.st_size);
-  EXPECT_NE(seen.find("Completed flash of device"), std::string::npos);
-  EXPECT_EQ(seen.find("Flashing device", seen.find("Completed flash")), std::string::npos);
+  EXPECT_EQ(flash({drive("a"), drive("b")}), 102);
+  EXPECT_EQ(flashed, "a");
+  EXPECT_EQ(context->logger.eventCount(ComponentLogger::flash_interrupted), 1);
 }
 
 }  // namespace

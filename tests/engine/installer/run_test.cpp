@@ -243,7 +243,7 @@ TEST_F(Runs, FlashControllersFirstAndThenEachArraysDrives) {
 TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {
   for (const char* id : {"a", "b", "c"}) add_sas_drive(id);
   on_flash = [](const std::string&) {
-    kill(getpid(), SIGINT);
+    kill(getpid(), SIGTERM);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
   };
   EXPECT_EQ(run({"--silent"}), 5) << output;
@@ -259,7 +259,7 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
     if (id != "a") return;
     driver.wait();
     left.set_value();
-    throw SafeTask::Abandoned();  // as the next heartbeat does
+    throw host::Abandoned();  // as a call does that comes back at last
   };
   const auto impatient = [](int count, char** words) {
     return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.005}).run(count, words);

@@ -29,6 +29,7 @@ using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
 struct Hardware {
   std::map<int, DriveStatus> drives;
   std::set<int> silent;  ///< drives that don't answer
+  int hanging = -1;      ///< the drive at which the thread is given up
   std::set<int> members;
   std::size_t flashed_bytes = 0;
 
@@ -84,7 +85,10 @@ void discover_array(Controller& controller) {
 }
 
 void discover_drives(Controller& controller) {
-  for (const auto& [number, status] : hardware.drives) controller.receive(std::make_shared<Drive>(number));
+  for (const auto& [number, status] : hardware.drives) {
+    if (number == hardware.hanging) throw host::Abandoned();
+    controller.receive(std::make_shared<Drive>(number));
+  }
 }
 
 void read_controller(Controller& controller, const DeviceOperation& operation) {
@@ -239,6 +243,16 @@ TEST_F(DeviceTree, FollowsTheHardware) {
   const OperationReturn refused = gone->perform(read);
   EXPECT_EQ(steps({refused}), Texts{"C,PD:2 OPERATION_READ_PHYSICAL_DRIVE_INFO FAILED"});
   EXPECT_TRUE(refused.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_DELETED));
+}
+
+TEST_F(DeviceTree, StaysAsItWasWhenItsThreadIsGivenUp) {
+  root->Reenumerate();
+  const auto controller = root->find("C");
+  hardware.hanging = 2;
+  EXPECT_THROW(root->Reenumerate(), host::Abandoned);
+  EXPECT_EQ(root->find("C"), controller);
+  ASSERT_TRUE(root->find("C,PD:3"));
+  EXPECT_TRUE(root->find("C,PD:3")->hasOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE));
 }
 
 TEST_F(DeviceTree, TakesInWholeBranches) {
