@@ -14,6 +14,7 @@
 
 namespace KestroComponent {
 
+using namespace outcomes;
 using hal::DeviceBase;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::SEP;
@@ -62,17 +63,17 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-void HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
+Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   require_node(device);
-  if (auto* const processor = dynamic_cast<SEP*>(&device)) tryFlash(*processor);
+  if (auto* const processor = dynamic_cast<SEP*>(&device)) return tryFlash(*processor);
   auto* const controller = dynamic_cast<Ctrl*>(&device);
-  if (!controller) throw InternalErrorException() << name_of(device) << " is not a flashable Ctrl or SEP device";
-  if (controller->isType(hal::TypeKestroArray)) tryKestroCtrlFlash(*controller);
+  if (!controller) return Outcome(InternalError) << name_of(device) << " is not a flashable Ctrl or SEP device";
+  return controller->isType(hal::TypeKestroArray) ? tryKestroCtrlFlash(*controller) : Outcome();
 }
 
-void HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  FlashTask::checkDevice(device);
-  check_relatives(device);
+Outcome HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  const Outcome refusal = FlashTask::checkDevice(device);
+  return refusal ? refusal : check_relatives(device);
 }
 
 std::string HostFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
@@ -92,7 +93,7 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
   return FileManager::FileInterface::join(context().directory, name);
 }
 
-void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
+Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   hal::DeviceCommands& hardware = controller.commands();
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(controller);
   const std::string name = name_of(controller);
@@ -112,9 +113,9 @@ void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
     setNVRAM(controller);
     return true;
   });
-  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
+  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
   logger().printf(logs, "Kestro Array flash confirmed successfully\n");
-  throw DeferredFlashSuccessException();
+  return DeferredFlashSuccess;
 }
 
 void HostFlashTask::setNVRAM(Ctrl& controller) const {
@@ -162,12 +163,12 @@ bool HostFlashTask::send_image(const SEP& processor) {
   return flashed;
 }
 
-void HostFlashTask::tryFlash(SEP& processor) {
+Outcome HostFlashTask::tryFlash(SEP& processor) {
   const DeviceBase& controller = *processor.getCtrl();
   const std::string id = controller.getID(), name = name_of(processor);
   hal::DeviceCommands& hardware = controller.commands();
   const bool paused = controller.isType(hal::TypeKestroArray);
-  if (paused && !hardware.BMIC_PauseHotplugEvents(id)) throw FailedPauseHotplugEvents();
+  if (paused && !hardware.BMIC_PauseHotplugEvents(id)) return FailedPauseHotplugEvents;
   const auto resume = [&] { return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); }); };
 
   bool flashed = false;
@@ -175,17 +176,17 @@ void HostFlashTask::tryFlash(SEP& processor) {
     flashed = send_image(processor);
   } catch (const std::exception& error) {
     logger().printf(logs, "ERROR %s\n", error.what());
-    if (!resume()) throw FailedResumeHotplugEvents();
+    if (!resume()) return FailedResumeHotplugEvents;
     throw;
   } catch (...) {  // the task was given up
-    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents().what());
+    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents.sentence);
     throw;
   }
-  if (!resume()) throw FailedResumeHotplugEvents();
+  if (!resume()) return FailedResumeHotplugEvents;
   heartbeat();
-  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
+  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
   logger().printf(logs, "SEP flash confirmed successfully\n");
-  throw DeferredFlashSuccessException();
+  return DeferredFlashSuccess;
 }
 
 }  // namespace KestroComponent

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/installer/device_filters.hpp"
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -230,8 +230,8 @@ Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
   for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
     report_left_out(run, logs, filter->dropped, filter->rule);
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - targets.size()));
-  if (!downgrade.dropped.empty()) return {NoFlashAttemptMadeException().code()};
-  return {targets.size() < chosen ? FlashNotRequiredException().code() : 0};
+  if (!downgrade.dropped.empty()) return outcomes::NoFlashAttemptMade;
+  return targets.size() < chosen ? outcomes::FlashNotRequired : Outcome();
 }
 
 }  // namespace KestroComponent

@@ -9,13 +9,14 @@
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"
-#include "engine/installer/installer_exit.hpp"
 #include "engine/installer/options.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
+#include "engine/installer/tool_error.hpp"
 
 namespace KestroComponent {
 
+using namespace outcomes;
 using Task = std::shared_ptr<FlashTask>;
 
 namespace {
@@ -44,43 +45,46 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
 
 }  // namespace
 
-void Installer::initialize(int count, const char* const* words) {
-  RunContext& run = *state_.run;
-  asToolError("exception while initializing installer", [&] {
-    parseCommandLineOptions(run, count, words);
-    generateComponentLog(run);
-    parseTaskXmlFile(run);
-    parseComponentXmlFile(run);
-    generateVerboseLog(run);
-    collectSystemInformation(run);
-    inventorySystemHardware(run);
-    identifyFlashCandidates(state_);
-    for (const char letter : {'d', 'z'}) {
-      if (!run.options.hasOpt(letter)) continue;
-      generateDiscoveryFile(state_, run.options.getOptArg(letter));
-      throw NoFlashAttemptMadeException() << "Device discovery complete";
-    }
-    if (run.options.hasOpt("inventory")) {
-      displayInventoryData(state_);
-      throw NoFlashAttemptMadeException() << "System inventory complete";
-    }
-  });
-}
-
-void Installer::install() {
+Outcome Installer::run(int count, const char* const* words) {
+  Outcome outcome;
   try {
-    asToolError("exception while running installer", [&] { flash_chosen(); });
-  } catch (const InstallerExitException&) {
-    const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
-    if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
-      state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(),
-                                dunmar.c_str(), pellox.c_str());
-    throw;
+    outcome = asToolError("exception while initializing installer", [&] { return initialize(count, words); });
+    if (!outcome) outcome = asToolError("exception while running installer", [&] { return install(); });
+  } catch (const std::exception& error) {
+    outcome = {DependencyOrTool, error.what()};
+  } catch (...) {
+    outcome = {DependencyOrTool, "Unknown Exception"};
   }
-  throw DependencyOrToolException() << "Unexpected EOF reached in Installer::install()";
+  const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
+  if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
+    state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(),
+                              pellox.c_str());
+  return outcome;
 }
 
-void Installer::flash_chosen() {
+Outcome Installer::initialize(int count, const char* const* words) {
+  RunContext& run = *state_.run;
+  if (Outcome early = parseCommandLineOptions(run, count, words)) return early;
+  generateComponentLog(run);
+  parseTaskXmlFile(run);
+  parseComponentXmlFile(run);
+  generateVerboseLog(run);
+  collectSystemInformation(run);
+  inventorySystemHardware(run);
+  identifyFlashCandidates(state_);
+  for (const char letter : {'d', 'z'}) {
+    if (!run.options.hasOpt(letter)) continue;
+    generateDiscoveryFile(state_, run.options.getOptArg(letter));
+    return Outcome(NoFlashAttemptMade) << "Device discovery complete";
+  }
+  if (run.options.hasOpt("inventory")) {
+    displayInventoryData(state_);
+    return Outcome(NoFlashAttemptMade) << "System inventory complete";
+  }
+  return {};
+}
+
+Outcome Installer::install() {
   RunContext& run = *state_.run;
   if (run.options.hasOpt('u')) {
     SelectionXmlHandler selection;
@@ -89,7 +93,7 @@ void Installer::flash_chosen() {
     const auto dunmar = userSelectXmlFlashTargets(run, state_.dunmar.candidateDrives, selection);
     pelloxflashTargets(state_, pellox);
     dunmarflashTargets(state_, dunmar);
-    flashTargets(userSelectXmlFlashTargets(state_, selection));
+    return flashTargets(userSelectXmlFlashTargets(state_, selection));
   }
   const FlashTargets targets =
       run.options.hasOpt('s')
@@ -97,13 +101,13 @@ void Installer::flash_chosen() {
           : userSelectFlashTargets(state_);
   pelloxflashTargets(state_, targets.pellox);
   dunmarflashTargets(state_, targets.dunmar);
-  flashTargets(targets.devices);
+  return flashTargets(targets.devices);
 }
 
-void Installer::flashTargets(hal::FlashDevices targets) {
+Outcome Installer::flashTargets(hal::FlashDevices targets) {
   Outcome devices = filterFlashTargets(*state_.run, targets);
   if (!targets.empty()) devices.add(run_flashes(make_tasks(state_.run, targets)));
-  end_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
+  return outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
 }
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
@@ -121,14 +125,14 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
                       "The flash of %s isn't confirmed: the device, or one before it, stopped answering\n",
                       device->getID().c_str());
       }
-    return {DependencyOrToolException().code(),
+    return {DependencyOrTool,
             "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
             "confirmed successful. See log for details"};
   }
   Outcome worst;
   for (const Task& task : tasks) {
     flash_summary_ += task->toStr();
-    worst.add({task->exitStatus(), task->errorStr()});
+    worst.add(task->outcome());
   }
   return worst;
 }

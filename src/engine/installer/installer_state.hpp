@@ -9,7 +9,7 @@
 #include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/installer/exit_status.hpp"
+#include "engine/runtime/outcome.hpp"
 
 namespace KestroComponent {
 
@@ -25,7 +25,7 @@ struct DirectDrives {
   /// afterwards. Whoever calls this reports and counts the outcome.
   std::function<bool(Drive& drive, const std::string& image)> flash;
 
-  Outcome outcome;
+  Outcome outcome;  ///< the worst
   std::string flashSummary;
 };
 

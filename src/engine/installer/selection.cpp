@@ -1,6 +1,6 @@
 #include "engine/installer/selection.hpp"
 
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/questioner.hpp"
 
 namespace KestroComponent {

@@ -53,7 +53,7 @@ struct DiskFlash : PackageRun, testing::Test {
     DiskFlashTask task(context, {device("drive")});
     task.run();
     said = task.toStr();
-    return task.exitStatus();
+    return task.outcome().code();
   }
 
   /// All that was sent for the flash itself.
