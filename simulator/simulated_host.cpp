@@ -31,12 +31,12 @@ class Node : public host::DeviceNode {
  public:
   Node(const Traffic& traffic, const Control& control) : traffic_(traffic), control_(control) {}
 
-  int control(unsigned long request, host::Record record) override {
+ private:
+  int do_control(unsigned long request, const host::Record& record) override {
     if (traffic_.ended()) return ENODEV;
     return record.sound() ? control_(request, record) : EINVAL;
   }
 
- private:
   const Traffic& traffic_;
   const Control& control_;
 };
@@ -47,9 +47,10 @@ class Session : public host::ManagementSession {
   Session(const Traffic& traffic, Driver& driver, const host::ManagementSignature& signature)
       : traffic_(traffic), driver_(driver), callbacks_(signature.callbacks) {}
 
-  int begin() override { return traffic_.ended() ? host_ended : 0; }
+ private:
+  int do_begin() override { return traffic_.ended() ? host_ended : 0; }
 
-  int invoke(std::uint64_t id, std::vector<host::Record> parameters) override {
+  int do_invoke(std::uint64_t id, const std::vector<host::Record>& parameters) override {
     if (traffic_.ended()) return host_ended;
     const auto callback = std::ranges::find(callbacks_, id, &host::Callback::id);
     const auto as_declared = [](const host::Record& record, const host::CallbackParameter& parameter) {
@@ -60,7 +61,6 @@ class Session : public host::ManagementSession {
     return driver_.call(id, parameters);
   }
 
- private:
   const Traffic& traffic_;
   Driver& driver_;
   std::span<const host::Callback> callbacks_;
@@ -183,13 +183,13 @@ void SimulatedHost::reboot() {
     if (entry.declaration) activate_pending(*entry.declaration);
 }
 
-host::Opened<host::DeviceNode> SimulatedHost::open_node(const std::string& path, host::Access) {
+host::Opened<host::DeviceNode> SimulatedHost::do_open_node(const std::string& path, host::Access) {
   const auto node = nodes_.find(path);
   if (traffic.ended() || node == nodes_.end()) return {nullptr, ENOENT};
   return {std::make_unique<Node>(traffic, node->second)};
 }
 
-host::Opened<host::ManagementSession> SimulatedHost::open_session(const host::ManagementSignature& signature) {
+host::Opened<host::ManagementSession> SimulatedHost::do_open_session(const host::ManagementSignature& signature) {
   if (traffic.ended()) return {nullptr, host_ended};
   for (Driver* const driver : drivers_)
     if (driver->answers(signature)) return {std::make_unique<Session>(traffic, *driver, signature)};
@@ -198,7 +198,7 @@ host::Opened<host::ManagementSession> SimulatedHost::open_session(const host::Ma
 
 std::optional<std::string> SimulatedHost::system_version() { return "8.0.3"; }
 
-std::optional<std::string> SimulatedHost::read_entry(const std::string& path, std::size_t limit) {
+std::optional<std::string> SimulatedHost::do_read_entry(const std::string& path, std::size_t limit) {
   const auto entry = entries.find(path);
   if (traffic.ended() || entry == entries.end()) return std::nullopt;
   return entry->second().substr(0, limit);
@@ -212,11 +212,11 @@ std::vector<std::string> SimulatedHost::list_entries(const std::string& path) {
   return {names.begin(), names.end()};
 }
 
-host::ChildResult SimulatedHost::run(const std::vector<std::string>&) { return {127, ""}; }
+host::ChildResult SimulatedHost::do_run(const std::vector<std::string>&) { return {127, ""}; }
 
 std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }
 
-void SimulatedHost::sleep(std::chrono::milliseconds time) {
+void SimulatedHost::do_sleep(std::chrono::milliseconds time) {
   auto slept = slept_.load();
   while (!slept_.compare_exchange_weak(slept, slept + time)) {
   }

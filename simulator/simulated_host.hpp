@@ -45,16 +45,17 @@ class SimulatedHost : public host::Host {
   /// The host is gone: every call fails, and calls that hang come back with a failure.
   void end() { traffic.end(); }
 
-  host::Opened<host::DeviceNode> open_node(const std::string& path, host::Access access) override;
-  host::Opened<host::ManagementSession> open_session(const host::ManagementSignature& signature) override;
   std::optional<std::string> system_version() override;
-  std::optional<std::string> read_entry(const std::string& path, std::size_t limit) override;
   std::vector<std::string> list_entries(const std::string& path) override;
-  host::ChildResult run(const std::vector<std::string>& words) override;
   std::chrono::system_clock::time_point now() override;
-  void sleep(std::chrono::milliseconds time) override;
 
  private:
+  host::Opened<host::DeviceNode> do_open_node(const std::string& path, host::Access access) override;
+  host::Opened<host::ManagementSession> do_open_session(const host::ManagementSignature& signature) override;
+  std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
+  host::ChildResult do_run(const std::vector<std::string>& words) override;
+  void do_sleep(std::chrono::milliseconds time) override;
+
   /// Makes the device that the line declares. Comments and empty lines declare none.
   void add(const std::string& line);
   std::unique_ptr<Device> make(Declaration& declaration);

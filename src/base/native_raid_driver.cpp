@@ -41,11 +41,12 @@ constexpr host::ManagementSignature qnkaMgmtApiSig{version, "nqnka.api", NATIVE_
 constexpr host::ManagementSignature pqiMgmtApiSig{version, "smartpqi.api", NATIVE_DRIVER_VENDOR, callbacks};
 
 unsigned Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(
-    const host::ManagementSignature& signature, Native_DriverInfo& info) {
-  const auto [session, error] = host::machine().open_session(signature);
+    const host::ManagementSignature& signature, Native_DriverInfo& info, int& error) {
+  const auto opened = host::machine().open_session(signature);
   le32 unread;
-  if (!session || invoke(*session, NativeCallback::driver_info, {driver_record(info), driver_record(unread)}) != 0)
-    return 0;
+  error = opened.item ? invoke(*opened.item, NativeCallback::driver_info, {driver_record(info), driver_record(unread)})
+                      : opened.error;
+  if (!opened.item || error != 0) return 0;
   return static_cast<unsigned>(
       std::count_if(std::begin(info.adapters), std::end(info.adapters), [](auto& adapter) { return adapter.used(); }));
 }
@@ -63,7 +64,7 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
 
   Native_PassThrough packet{.command = Ciss_Command::of(lun, request),
                             .dataLength = static_cast<std::uint16_t>(request.data.size())};
-  host::Record packet_record = driver_record(packet);
+  host::Record packet_record = driver_record(packet, {}, std::chrono::seconds(packet.command.timeout));
   if (!request.data.empty()) packet_record.attachments = {{offsetof(Native_PassThrough, dataAddress), request.data}};
 
   const std::lock_guard lock(one_command_at_a_time);

@@ -49,8 +49,10 @@ static_assert(sizeof(Native_PassThrough) == 86);
 
 namespace Interface::SysMod::Discovery {
 
-/// Asks a driver for its adapters. Returns how many there are: 0 when the driver does not answer.
-unsigned EnumerateStorageAdaptersViaNativeDriver(const host::ManagementSignature& signature, Native_DriverInfo& info);
+/// Asks a driver for its adapters. Returns how many there are: 0 when the driver does not answer, and then `error` is
+/// what the management interface said.
+unsigned EnumerateStorageAdaptersViaNativeDriver(const host::ManagementSignature& signature, Native_DriverInfo& info,
+                                                 int& error);
 
 }  // namespace Interface::SysMod::Discovery
 

@@ -13,6 +13,8 @@ class Reply {
   Reply() = default;
   explicit Reply(std::vector<std::uint8_t> bytes) : fields_(record_at<T>(bytes)), bytes_(std::move(bytes)) {}
 
+  /// Whether anything came.
+  explicit operator bool() const { return !bytes_.empty(); }
   const T& operator*() const { return fields_; }
   const T* operator->() const { return &fields_; }
 

@@ -42,6 +42,13 @@ inline std::string upper_case(std::string_view text) {
   return upper;
 }
 
+inline std::string lower_case(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower)
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  return lower;
+}
+
 /// The number that the text consists of; none when there is anything else in it, or when it doesn't fit.
 template <class Number>
 std::optional<Number> number_in(std::string_view text, int base = 10) {

@@ -57,8 +57,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDriv
   return reply;
 }
 
-bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package,
-                                                HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) {
   constexpr std::size_t chunk_size = sizeof(payload::ZEPHAL_DDFF_CHUNK), most_chunks = 0xFF, block = 512;
   const Lock lock(*this);
   const auto target = drive(id);
@@ -69,7 +68,6 @@ bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstByte
         target->number, most_chunks * chunk_size);
     return false;
   }
-  heartbeat.heartbeat();
   for (std::size_t number = 1; number <= count; ++number) {
     const std::size_t offset = (number - 1) * chunk_size;
     ConstBytes chunk = package.subspan(offset, std::min(chunk_size, package.size() - offset));
@@ -87,7 +85,6 @@ bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstByte
                   std::to_string(count) + ", size 0x" +
                   Extensions::Number::toHex(static_cast<long long>(padded), true) + ")"))
       return false;
-    heartbeat.heartbeat();
   }
   return true;
 }

@@ -128,19 +128,16 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
 }
 
 ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
-                                       const std::string& description, int mode, HeartbeatInterface& heartbeat) const {
+                                       const std::string& description, int mode) const {
   ImageSent sent{.all = true};
-  heartbeat.heartbeat();
   for (const CDB& block : blocks) {
     const bool has_data = block.direction() != EnTransferType::None;
     sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                     with_hex(description, has_data ? mode : activation));
-    if (has_data) heartbeat.heartbeat();
     if (sent) continue;
     sent.all_but_last = &block == &blocks.back();
     break;
   }
-  heartbeat.heartbeat();
   return sent;
 }
 
@@ -180,7 +177,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_ReadBuffer(const std
 }
 
 ImageSent StorageApiVantle::SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
-                                             bool activate, HeartbeatInterface& heartbeat) {
+                                             bool activate) {
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive) return {};
@@ -188,7 +185,7 @@ ImageSent StorageApiVantle::SCSI_WriteBuffer(const std::string& id, ConstBytes i
   const bool deferred = mode == 0x0E || mode == 0x0D;
   if (deferred && (activate || isNvmeDevice(attribute(*drive, names::ATTR_NAME_INTERFACE))))
     blocks.push_back(WriteBuffer(activation, 0, 0).front());
-  ImageSent sent = send_image(drive, blocks, image, "SCSI Write Buffer mode 0x", mode, heartbeat);
+  ImageSent sent = send_image(drive, blocks, image, "SCSI Write Buffer mode 0x", mode);
   const bool last_activates = activate && (deferred || mode == 0x05 || mode == 0x07);
   sent.all_but_last = sent.all_but_last && last_activates;
   return sent;
@@ -227,22 +224,28 @@ bool StorageApiVantle::ATA_DeviceReset(const std::string& id) {
   return drive && send(*drive, road_to(drive, Road::read), ATADeviceReset(), {}, "ATA Device Reset");
 }
 
-bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
-                                             HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) {
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive || !are_whole_blocks(image.size())) return false;
   std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block);
   if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
-  return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, heartbeat);
+  return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode);
+}
+
+std::string StorageApiVantle::boot_strap_label(const Core::Device& controller, const char* request) const {
+  const std::string id = id_of(controller), label = id + request;
+  log("\n%u: Sending%srequest to device %s\n", CommonThread::getCurrentThreadID(), label.c_str(), id.c_str());
+  return label;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::KA_ReadBootStrap(const std::string& id, std::size_t size) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
+  if (!controller) return std::nullopt;
   Bytes data(size);
-  if (!controller || !send(*controller, Road::request, ReadI2CDevice(size), data, "Kestro Array Read Boot Strap"))
-    return std::nullopt;
+  const std::string label = boot_strap_label(*controller, " Kestro Array Read Boot Strap ");
+  if (!send(*controller, Road::request, ReadI2CDevice(size), data, label)) return std::nullopt;
   return data;
 }
 
@@ -250,7 +253,7 @@ bool StorageApiVantle::KA_WriteBootStrap(const std::string& id, ConstBytes data,
   const Lock lock(*this);
   const Device controller = findDevice(id);
   return controller && send(*controller, Road::write, WriteI2CDevice(offset, data.size()), host::outgoing(data),
-                            "Kestro Array Write Boot Strap");
+                            boot_strap_label(*controller, " Kestro Array Write Boot Strap "));
 }
 
 }  // namespace hal

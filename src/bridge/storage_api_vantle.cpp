@@ -7,6 +7,7 @@
 #include "engine/hal/open_storage.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/catalogue.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
 #include "storage/schema/mod_root.hpp"
@@ -15,7 +16,19 @@ namespace hal {
 
 namespace {
 
+using Common::DebugLogger;
+
 unsigned thread_number() { return CommonThread::getCurrentThreadID(); }
+
+/// What the library tells of its search for adapters.
+class SearchLog : public Common::OutputStream {
+ public:
+  explicit SearchLog(PrintInterface& log) : log_(log) {}
+  void Accept(std::string_view text) override { log_.print(std::string(text).c_str()); }
+
+ private:
+  PrintInterface& log_;
+};
 
 std::shared_ptr<Core::Device> start_library() {
   Interface::VantleMod::InitializeModule(false);
@@ -32,7 +45,11 @@ std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
   return std::make_shared<StorageApiVantle>(log);
 }
 
-StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {}
+StorageApiVantle::StorageApiVantle(PrintInterface* log) : log_(log), root_(start_library()) {
+  if (log_) DebugLogger::RegisterDebugOutputStream(DebugLogger::roads, std::make_shared<SearchLog>(*log_));
+}
+
+StorageApiVantle::~StorageApiVantle() { DebugLogger::UnRegisterAllDebugOutputStreams(); }
 
 void StorageApiVantle::log(const char* format, ...) const {
   if (!log_) return;
@@ -178,10 +195,9 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
 bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
   const Lock lock(*this);
   const Device controller = findDevice(id);
-  return controller &&
-         request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
-                 {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}},
-                 "Sending request", id_of(*controller) + " Kestro Array Flash");
+  return controller && request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+                               {{names::ATTR_NAME_BUFFER_ADDRESS, image}}, "Sending request",
+                               id_of(*controller) + " Kestro Array Flash");
 }
 
 bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
@@ -193,8 +209,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
       id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
   const auto result = perform(*controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
-                              {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()},
-                               {names::ATTR_NAME_BUFFER_SIZE, image.size()},
+                              {{names::ATTR_NAME_BUFFER_ADDRESS, image},
                                {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
                                {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
                                {names::ATTR_NAME_RESET_SEP, names::ATTR_VALUE_RESET_SEP_FALSE}});
@@ -203,7 +218,7 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) {
+bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
   const Lock lock(*this);
   const Device drive = findDevice(id);
@@ -216,12 +231,11 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image,
   const auto commit = [&](std::string_view action, Arguments arguments) {
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
     arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
-    heartbeat.heartbeat();
     return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
   };
   const auto download = [&] {
     return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
-                  {{names::ATTR_NAME_BUFFER_ADDRESS, image.data()}, {names::ATTR_NAME_BUFFER_SIZE, image.size()}});
+                  {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
   };
   if (download() && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
     log("Deffered update is successful\n");

@@ -23,6 +23,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   /// The log can be null. The tree is empty until reenumerate().
   explicit StorageApiVantle(PrintInterface* log);
+  ~StorageApiVantle() override;
 
   void refresh(const std::string& id) override;
   void refresh() override { refresh(""); }
@@ -39,22 +40,21 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) override;
   std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) override;
   std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) override;
-  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                             HeartbeatInterface& heartbeat) override;
+  ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
+                             bool activate) override;
 
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override;
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) override;
   std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) override;
-  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
-                             HeartbeatInterface& heartbeat) override;
+  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override;
   bool ATA_DeviceReset(const std::string& id) override;
 
-  bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat) override;
+  bool NVME_WriteBuffer(const std::string& id, ConstBytes image) override;
   bool NVME_NDU_Check(const std::string& id) override;
 
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
   std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override;
-  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package, HeartbeatInterface& heartbeat) override;
+  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) override;
   std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) override;
   bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) override;
   std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) override;
@@ -102,6 +102,8 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;
   bool switch_hotplug_events(const std::string& id, bool on);
+  /// Announces a request for the boot-strap data. Returns what it is called in the log.
+  std::string boot_strap_label(const Core::Device& controller, const char* request) const;
 
   /// `otherwise` for a device that isn't behind an adapter.
   Road road_to(const Device& device, Road otherwise) const;
@@ -111,7 +113,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
                                const std::string& description);
   /// Sends the commands of an image. One without data activates it.
   ImageSent send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
-                       const std::string& description, int mode, HeartbeatInterface& heartbeat) const;
+                       const std::string& description, int mode) const;
   bool are_whole_blocks(std::size_t size) const;
 
   bool send(Core::Device& controller, BmicCommand& command, const std::string& description) const;

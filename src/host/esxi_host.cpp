@@ -53,32 +53,40 @@ class File {
 class Node : public DeviceNode {
  public:
   Node(const std::string& path, int flags) : file_(path, flags) {}
+  ~Node() override {
+    const MustFinish closing;
+    watched("", {}, [&] {
+      file_.close();
+      return true;
+    });
+  }
+
   bool open() const { return file_.descriptor() >= 0; }
 
-  int control(unsigned long request, Record record) override {
+ private:
+  int do_control(unsigned long request, const Record& record) override {
     if (!record.sound()) return EINVAL;
     return ::ioctl(file_.descriptor(), request, address_of(record)) < 0 ? errno : 0;
   }
 
- private:
   File file_;
 };
 
 }  // namespace
 
-Opened<DeviceNode> EsxiHost::open_node(const std::string& path, Access access) {
+Opened<DeviceNode> EsxiHost::do_open_node(const std::string& path, Access access) {
   auto node = std::make_unique<Node>(path, access == Access::read ? O_RDONLY | O_NONBLOCK : O_RDWR);
   if (!node->open()) return {nullptr, errno};
   return {std::move(node)};
 }
 
-Opened<ManagementSession> EsxiHost::open_session(const ManagementSignature& signature) {
+Opened<ManagementSession> EsxiHost::do_open_session(const ManagementSignature& signature) {
   return vmkernel_.open_session(signature);
 }
 
 std::optional<std::string> EsxiHost::system_version() { return vmkernel_.system_version(); }
 
-std::optional<std::string> EsxiHost::read_entry(const std::string& path, std::size_t limit) {
+std::optional<std::string> EsxiHost::do_read_entry(const std::string& path, std::size_t limit) {
   File file(path, O_RDONLY);
   std::string text;
   if (file.descriptor() < 0 || !file.read_into(text, limit)) return std::nullopt;
@@ -94,7 +102,7 @@ std::vector<std::string> EsxiHost::list_entries(const std::string& path) {
   return names;
 }
 
-ChildResult EsxiHost::run(const std::vector<std::string>& words) {
+ChildResult EsxiHost::do_run(const std::vector<std::string>& words) {
   constexpr int not_started = 127;
   int ends[2];
   if (words.empty() || ::pipe2(ends, O_CLOEXEC) != 0) return {not_started, ""};
@@ -137,7 +145,7 @@ ChildResult EsxiHost::run(const std::vector<std::string>& words) {
 
 std::chrono::system_clock::time_point EsxiHost::now() { return std::chrono::system_clock::now(); }
 
-void EsxiHost::sleep(std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }
+void EsxiHost::do_sleep(std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }
 
 Host& machine() {
   static Host& host = *new EsxiHost;  // never destroyed: an abandoned thread may still wake up

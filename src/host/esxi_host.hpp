@@ -10,16 +10,17 @@ class EsxiHost : public Host {
  public:
   explicit EsxiHost(Vmkernel vmkernel = Vmkernel()) : vmkernel_(vmkernel) {}
 
-  Opened<DeviceNode> open_node(const std::string& path, Access access) override;
-  Opened<ManagementSession> open_session(const ManagementSignature& signature) override;
   std::optional<std::string> system_version() override;
-  std::optional<std::string> read_entry(const std::string& path, std::size_t limit) override;
   std::vector<std::string> list_entries(const std::string& path) override;
-  ChildResult run(const std::vector<std::string>& words) override;
   std::chrono::system_clock::time_point now() override;
-  void sleep(std::chrono::milliseconds time) override;
 
  private:
+  Opened<DeviceNode> do_open_node(const std::string& path, Access access) override;
+  Opened<ManagementSession> do_open_session(const ManagementSignature& signature) override;
+  std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
+  ChildResult do_run(const std::vector<std::string>& words) override;
+  void do_sleep(std::chrono::milliseconds time) override;
+
   Vmkernel vmkernel_;
 };
 

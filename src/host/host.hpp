@@ -3,6 +3,7 @@
 // the date and waiting. Any thread may call it.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -12,6 +13,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "host/watch.hpp"
 
 namespace host {
 
@@ -31,6 +34,8 @@ struct Attachment {
 struct Record {
   Bytes bytes;
   std::vector<Attachment> attachments = {};
+  /// How long the driver was told that it may take; 0 where it wasn't.
+  std::chrono::milliseconds time_limit{};
 
   /// Whether every address lies within the record. A host refuses a record of which that isn't true.
   bool sound() const {
@@ -47,7 +52,12 @@ class DeviceNode {
   virtual ~DeviceNode() = default;
 
   /// Sends an ioctl. Returns 0, or the error number.
-  virtual int control(unsigned long request, Record record) = 0;
+  int control(unsigned long request, const Record& record) {
+    return watched("", record.time_limit, [&] { return do_control(request, record); });
+  }
+
+ private:
+  virtual int do_control(unsigned long request, const Record& record) = 0;
 };
 
 enum class Direction : std::uint8_t { input = 0, output = 1, both = 2 };
@@ -78,11 +88,21 @@ class ManagementSession {
   virtual ~ManagementSession() = default;
 
   /// Starts the session for drivers that ask for it. Returns 0, or the status of the management interface.
-  virtual int begin() = 0;
+  int begin() {
+    return watched("", {}, [&] { return do_begin(); });
+  }
 
   /// Calls the driver with one record for each parameter of the callback. Returns 0, or the status of the management
   /// interface; what the driver itself says stands in the records.
-  virtual int invoke(std::uint64_t callback, std::vector<Record> parameters) = 0;
+  int invoke(std::uint64_t callback, const std::vector<Record>& parameters) {
+    std::chrono::milliseconds time_limit{};
+    for (const Record& record : parameters) time_limit = std::max(time_limit, record.time_limit);
+    return watched("", time_limit, [&] { return do_invoke(callback, parameters); });
+  }
+
+ private:
+  virtual int do_begin() = 0;
+  virtual int do_invoke(std::uint64_t callback, const std::vector<Record>& parameters) = 0;
 };
 
 /// Something opened, or the reason why not.
@@ -99,21 +119,28 @@ struct ChildResult {
   std::string output;  ///< what it wrote to its standard output and error output
 };
 
+/// Whoever makes a machine writes the functions at the end. What may hang in a driver goes through watched().
 class Host {
  public:
   virtual ~Host() = default;
 
   /// The error is an error number.
-  virtual Opened<DeviceNode> open_node(const std::string& path, Access access) = 0;
+  Opened<DeviceNode> open_node(const std::string& path, Access access) {
+    return watched(path, {}, [&] { return do_open_node(path, access); });
+  }
 
   /// The error is a status of the management interface, or -1 on a host that has none.
-  virtual Opened<ManagementSession> open_session(const ManagementSignature& signature) = 0;
+  Opened<ManagementSession> open_session(const ManagementSignature& signature) {
+    return watched(signature.name, {}, [&] { return do_open_session(signature); });
+  }
 
   /// The version of the host's system ("8.0.2"); none where it can't be told.
   virtual std::optional<std::string> system_version() = 0;
 
   /// An entry's whole content, or its first `limit` bytes; none when it can't be read.
-  virtual std::optional<std::string> read_entry(const std::string& path, std::size_t limit = 1 << 20) = 0;
+  std::optional<std::string> read_entry(const std::string& path, std::size_t limit = 1 << 20) {
+    return watched(path, {}, [&] { return do_read_entry(path, limit); });
+  }
 
   /// The names in a directory, in alphabetical order, without "." and ".."; none when it can't be read.
   virtual std::vector<std::string> list_entries(const std::string& path) = 0;
@@ -121,13 +148,27 @@ class Host {
   /// Runs a program to its end. No shell reads the words. The child has a process group of its own, so that a Ctrl-C
   /// at the terminal does not reach it in the middle of its work. A process that the program leaves behind is not
   /// waited for.
-  virtual ChildResult run(const std::vector<std::string>& words) = 0;
+  ChildResult run(const std::vector<std::string>& words) {
+    return watched(words.empty() ? "" : words.front(), {}, [&] { return do_run(words); });
+  }
 
   /// The date. It can jump, so it's no clock to measure a wait by.
   virtual std::chrono::system_clock::time_point now() = 0;
 
   /// Waits for a device.
-  virtual void sleep(std::chrono::milliseconds time) = 0;
+  void sleep(std::chrono::milliseconds time) {
+    watched("", time, [&] {
+      do_sleep(time);
+      return true;
+    });
+  }
+
+ private:
+  virtual Opened<DeviceNode> do_open_node(const std::string& path, Access access) = 0;
+  virtual Opened<ManagementSession> do_open_session(const ManagementSignature& signature) = 0;
+  virtual std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) = 0;
+  virtual ChildResult do_run(const std::vector<std::string>& words) = 0;
+  virtual void do_sleep(std::chrono::milliseconds time) = 0;
 };
 
 /// The machine of this program. What is linked decides which one it is.

@@ -73,7 +73,8 @@ class Session : public ManagementSession {
   }
 
   ~Session() override {
-    if (handle_) destroy_(handle_);
+    const MustFinish closing;
+    if (handle_) watched("", {}, [&] { return destroy_(handle_); });
   }
 
   int open(InitCall* init) {
@@ -82,9 +83,10 @@ class Session : public ManagementSession {
     return status == 0 && !handle_ ? no_management : status;
   }
 
-  int begin() override { return begin_ ? begin_(handle_) : no_management; }
+ private:
+  int do_begin() override { return begin_ ? begin_(handle_) : no_management; }
 
-  int invoke(std::uint64_t callback, std::vector<Record> parameters) override {
+  int do_invoke(std::uint64_t callback, const std::vector<Record>& parameters) override {
     std::array<void*, 4> address{};
     if (parameters.size() > address.size()) return no_management;
     for (std::size_t i = 0; i < parameters.size(); ++i) {
@@ -95,7 +97,6 @@ class Session : public ManagementSession {
                    address[2], address[3]);
   }
 
- private:
   BeginCall* begin_;
   InvokeCall* invoke_;
   DestroyCall* destroy_;

@@ -1,30 +1,47 @@
 #include "storage/catalogue.hpp"
 
+#include "base/attribute_names.hpp"
 #include "storage/command/scsi_status.hpp"
 #include "storage/core/operation_registry.hpp"
-#include "storage/flash/write_background_activity.hpp"
-#include "storage/flash/write_flash_array_controller_firmware.hpp"
-#include "storage/operations/discover/discover_array_controller.hpp"
-#include "storage/operations/read/controller/read_array_controller_info.hpp"
-#include "storage/operations/read/controller/read_ofa_status.hpp"
-#include "storage/operations/send/pass_through.hpp"
-#include "storage/operations/settings/write_allowed_controller_discovery.hpp"
-#include "storage/operations/settings/write_bus_rescan_type.hpp"
-#include "storage/operations/settings/write_set_capability_mask.hpp"
+
+namespace {
+
+using namespace names;
+
+enum State { active, declared };
+
+/// A type's operations run in this order. A declared one waits until it is switched on, and runs after all others then.
+constexpr struct {
+  std::string_view type, operation;
+  State state;
+} catalogue[] = {
+    {ATTR_VALUE_TYPE_MOD_ROOT, OPERATION_DISCOVER_ARRAY_CONTROLLERS, active},
+    {ATTR_VALUE_TYPE_MOD_ROOT, OPERATION_WRITE_ALLOWED_CONTROLLER_DISCOVERY, declared},
+    {ATTR_VALUE_TYPE_MOD_ROOT, OPERATION_WRITE_BUS_RESCAN_TYPE, declared},
+    {ATTR_VALUE_TYPE_MOD_ROOT, OPERATION_WRITE_SET_CAPABILITY_MASK, declared},
+
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_READ_ARRAY_CONTROLLER_INFO, active},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_READ_BMIC_COMMAND, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_READ_SCSI_COMMAND, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_WRITE_SCSI_COMMAND, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_WRITE_BMIC_COMMAND, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_READ_CONTROLLER_OFA_STATUS, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE, declared},
+    {ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE, declared},
+
+    {ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_READ_SCSI_COMMAND, declared},
+    {ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_WRITE_SCSI_COMMAND, declared},
+
+    {ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, OPERATION_READ_SCSI_COMMAND, declared},
+    {ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE, OPERATION_WRITE_SCSI_COMMAND, declared},
+};
+
+}  // namespace
 
 void Interface::StorageMod::InitializeModule() {
-  using namespace Operations;
-  Core::RegisterOperations<DiscoverArrayController>(names::ATTR_VALUE_TYPE_MOD_ROOT);
-  Core::DeclareOperations<WriteAllowedControllerDiscovery, WriteBusRescanType, WriteSetCapabilityMask>(
-      names::ATTR_VALUE_TYPE_MOD_ROOT);
-  Core::RegisterOperations<ReadArrayControllerInfo>(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
-  Core::DeclareOperations<ReadBMICCommand, WriteBMICCommand, ReadSCSICommand, WriteSCSICommand,
-                          WriteFlashArrayControllerFirmware, WriteBackgroundActivity, ReadOFAStatus>(
-      names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER);
-  for (const std::string_view drive :
-       {names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE})
-    Core::DeclareOperations<ReadSCSICommand, WriteSCSICommand>(drive);
-  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x24, 0xFF, names::ATTR_VALUE_STATUS_INVALID_FIELD_IN_CDB);
-  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x26, 0xFF, names::ATTR_VALUE_STATUS_INVALID_FIELD_IN_PARAMETER_LIST);
-  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, names::ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR);
+  for (const auto& [type, operation, state] : catalogue)
+    Core::DeclareOperation(type, Core::operation(operation), state == active);
+  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x24, 0xFF, ATTR_VALUE_STATUS_INVALID_FIELD_IN_CDB);
+  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x26, 0xFF, ATTR_VALUE_STATUS_INVALID_FIELD_IN_PARAMETER_LIST);
+  SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR);
 }

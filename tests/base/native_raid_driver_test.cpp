@@ -103,6 +103,11 @@ TEST(NativeRaidDriver, SaysHowARequestEndedHoweverOftenItIsSent) {
   EXPECT_EQ(SenseData::parse(sense), simulator::hardware_error);
 }
 
+unsigned adapters_of(const host::ManagementSignature& driver, Native_DriverInfo& info) {
+  int error = 0;
+  return Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(driver, info, error);
+}
+
 TEST(NativeRaidDriver, FailsWhereItsDriverOrControllerIsMissing) {
   Native_DriverInfo info{};
   const auto block = controller::sense_block(0x11, 0);
@@ -117,16 +122,16 @@ TEST(NativeRaidDriver, FailsWhereItsDriverOrControllerIsMissing) {
     EXPECT_TRUE(NativeHandler::SendRegNewDisk(0, "nqnka"));
     EXPECT_FALSE(NativeHandler::SendRegNewDisk(1, "nqnka"));
     EXPECT_FALSE(NativeHandler::SendRegNewDisk(0, "npqi"));
-    EXPECT_EQ(Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(pqiMgmtApiSig, info), 0u);
+    EXPECT_EQ(adapters_of(pqiMgmtApiSig, info), 0u);
   }
   const Machine empty{};
-  EXPECT_EQ(Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(qnkaMgmtApiSig, info), 0u);
+  EXPECT_EQ(adapters_of(qnkaMgmtApiSig, info), 0u);
 }
 
 TEST(NativeRaidDriver, ListsItsControllers) {
   const Machine machine{"controller", "controller pci=1590:0294:1590:02DB"};
   Native_DriverInfo info{};
-  EXPECT_EQ(Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(qnkaMgmtApiSig, info), 2u);
+  EXPECT_EQ(adapters_of(qnkaMgmtApiSig, info), 2u);
   EXPECT_EQ(field_text(info.name), "nqnka");
   EXPECT_EQ(info.adapters[0].vendorId, 0x9005);
   EXPECT_EQ(info.adapters[1].subsystemDeviceId, 0x02DB);

@@ -11,11 +11,6 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-struct Beats : HeartbeatInterface {
-  int count = 0;
-  void heartbeat(std::source_location) override { ++count; }
-};
-
 /// A drive that reports sense data although all went well.
 struct Drive : ScriptedTreeDevice {
   using ScriptedTreeDevice::ScriptedTreeDevice;
@@ -53,7 +48,6 @@ class RawCommands : public testing::Test {
   const std::shared_ptr<hal::StorageApiInterface> storage = hal::open_storage(&log);
   std::shared_ptr<ScriptedTreeDevice> controller;
   std::shared_ptr<Drive> drive;
-  Beats beats;
 };
 
 const Answer rejected = Answer::check(5, 0x24);
@@ -70,36 +64,33 @@ TEST_F(RawCommands, SendImagesInSegments) {
     std::deque<Answer> answers;
     Texts blocks;
     bool all, all_but_last;
-    int beats;
   } cases[] = {
-      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, three, true, false, 5},
-      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, true, 5},
-      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, false, 5},
-      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, {three[0], three[1]}, false, false, 4},
-      {0x05, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, {"3B050000000001117000"}, true, false, 3},
-      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, deferred, true, false, 3},
-      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, deferred, false, true, 3},
-      {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, {deferred[0]}, true, false, 3},
-      {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_NVME_SSD, {{}, rejected}, deferred, false, false, 3},
+      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, three, true, false},
+      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, true},
+      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, false},
+      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, {three[0], three[1]}, false, false},
+      {0x05, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, {"3B050000000001117000"}, true, false},
+      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, deferred, true, false},
+      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, deferred, false, true},
+      {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, {deferred[0]}, true, false},
+      {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_NVME_SSD, {{}, rejected}, deferred, false, false},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(&each - cases);
     drive->sent.clear();
     drive->answers = each.answers;
     drive->Publish(names::ATTR_NAME_INTERFACE, each.interface);
-    beats.count = 0;
     const Bytes image(each.size, 0xA5);
-    const hal::ImageSent sent = storage->commands().SCSI_WriteBuffer("D", image, each.mode, 0, each.activate, beats);
+    const hal::ImageSent sent = storage->commands().SCSI_WriteBuffer("D", image, each.mode, 0, each.activate);
     EXPECT_EQ(drive->blocks(), each.blocks);
     EXPECT_EQ(sent.all, each.all);
     EXPECT_EQ(sent.all_but_last, each.all_but_last);
-    EXPECT_EQ(beats.count, each.beats);
   }
 
   drive->sent.clear();
-  EXPECT_TRUE(storage->commands().ATA_DownloadMicrocode("D", Bytes(100 * 1024), 0x0E, true, beats));
+  EXPECT_TRUE(storage->commands().ATA_DownloadMicrocode("D", Bytes(100 * 1024), 0x0E, true));
   EXPECT_EQ(drive->sent.size(), 5) << "64, 64, 64 and 8 blocks, and the activation";
-  EXPECT_FALSE(storage->commands().ATA_DownloadMicrocode("D", Bytes(1000), 0x0E, true, beats));
+  EXPECT_FALSE(storage->commands().ATA_DownloadMicrocode("D", Bytes(1000), 0x0E, true));
   EXPECT_EQ(drive->sent.size(), 5);
 }
 
@@ -141,6 +132,7 @@ TEST_F(RawCommands, BringData) {
                                          "2700FD07010042"
                                          "00D401000000000000"}));
   EXPECT_EQ(controller->sent[1].data, Bytes{7});
+  EXPECT_TRUE(log.has(": SendingC Kestro Array Read Boot Strap request to device C\n")) << log.text;
 }
 
 TEST_F(RawCommands, GoToDrivesBehindAnAdapterAsRequests) {
@@ -171,9 +163,8 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   Bytes package(2 * chunk + 1, 0xA5);
   package[chunk] = 1;
   const Texts blocks = {"27003403010036800012", "27003403020036800012", "27003403030036800012"};
-  EXPECT_TRUE(storage->commands().BMIC_WriteDeferredUpdate("D", package, beats));
+  EXPECT_TRUE(storage->commands().BMIC_WriteDeferredUpdate("D", package));
   EXPECT_EQ(controller->blocks(), blocks);
-  EXPECT_EQ(beats.count, 4);
   Bytes sent;
   for (const auto& each : controller->sent) sent.insert(sent.end(), each.data.begin(), each.data.end());
   package.resize(3 * chunk);
@@ -181,12 +172,12 @@ TEST_F(RawCommands, HandPackagesToTheController) {
 
   controller->sent.clear();
   controller->answers = {{}, rejected};
-  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", package, beats));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", package));
   EXPECT_EQ(controller->blocks(), (Texts{blocks[0], blocks[1]}));
 
   controller->sent.clear();
-  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", Bytes(255 * chunk + 1), beats));
-  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", {}, beats));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", Bytes(255 * chunk + 1)));
+  EXPECT_FALSE(storage->commands().BMIC_WriteDeferredUpdate("D", {}));
   EXPECT_TRUE(controller->sent.empty()) << "its numbers have a byte each";
   EXPECT_TRUE(log.has("A package of 8355841 bytes can't be sent")) << log.text;
 

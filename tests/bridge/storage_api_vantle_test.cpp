@@ -100,6 +100,19 @@ TEST(Controller, IsReadAgainByItself) {
   EXPECT_EQ(found.storage->getAttribute(found.controller, firmware), "5.10");
 }
 
+TEST(Host, TellsInItsLogWhoWasAskedForControllers) {
+  const Machine machine{"controller driver=legacy", "controller driver=legacy"};
+  machine->entries["/proc/driver/zciss/zciss0"] = [] { return "Board ID: 0x08009005\nPCI ID: 0x028F9005\n"; };
+  StorageLog log;
+  hal::open_storage(&log)->reenumerate();
+  for (const char* line :
+       {"Asked /dev/zciss-c0d0 for controllers: it can't be opened\n",
+        "Asked /proc/driver/zciss for controllers: 1 listed", "Asked /proc/driver/qnka for controllers: 2 listed\n",
+        "Asked /proc/driver/qndka for controllers: 0 listed\n", "Asked nqnka.api for controllers: no answer, status ",
+        "Asked smartpqi.api for controllers: no answer, status "})
+    EXPECT_TRUE(log.has(line)) << line << log.text;
+}
+
 /// Each request, and whether it brought or did anything.
 using Request = bool (*)(StorageApiInterface& storage, const std::string& id);
 const std::pair<const char*, Request> requests[] = {

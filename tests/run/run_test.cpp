@@ -1,7 +1,9 @@
 // Whole runs of the sample package on a simulated host, through all of the engine.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <set>
+#include <thread>
 
 #include "engine/runtime/component_main.hpp"
 #include "simulator/kestro_array.hpp"
@@ -100,6 +102,49 @@ TEST_F(SamplePackage, EndsThoughADriverNeverAnswers) {
   };
   EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
   EXPECT_NE(output.find("can not be confirmed successful"), std::string::npos) << output;
+  std::stringstream log;
+  log << std::ifstream(folder / "Component.log").rdbuf();
+  EXPECT_NE(log.str().find("isn't confirmed: the controller nqnka"), std::string::npos) << log.str();
+}
+
+TEST_F(SamplePackage, WaitsForASilentDriverWhenTold) {
+  const Machine machine{"controller firmware=5.00"};
+  machine->traffic.disturb(Fault::unanswered, simulator::bmic(0x11));
+  const std::jthread driver([&] {
+    machine->traffic.wait_for_hang();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    machine->end();
+  });
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(1), .patience = 0}).run(count, words);
+  };
+  EXPECT_EQ(run(impatient, {"--silent", "--force-ignore-timeouts"}), 3) << output;
+}
+
+/// Whatever the search for devices asks, and whomever: the run ends and says who doesn't answer.
+TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
+  const std::pair<const char*, const char*> hosts[] = {
+      {"controller driver=native", "the controller nqnka0 at PCI address 0000:0b:00.0"},
+      {"controller driver=legacy", "the controller qnka0"}};
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.002}).run(count, words);
+  };
+  for (const auto& [controller, name] : hosts) {
+    std::set<simulator::Bytes> commands;
+    {
+      const Machine machine{controller, "sas-drive", "sata-drive"};
+      EXPECT_EQ(run({"--inventory"}), 3) << output;
+      for (const simulator::Passage& passage : machine->traffic.log()) commands.insert(passage.block);
+    }
+    EXPECT_GT(commands.size(), 5);
+    for (const simulator::Bytes& command : commands) {
+      const Machine machine{controller, "sas-drive", "sata-drive"};
+      machine->traffic.disturb(Fault::unanswered, [&](const auto& passage) { return passage.block == command; });
+      SCOPED_TRACE(testing::PrintToString(command));
+      EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
+      EXPECT_NE(output.find(std::string("flashed: ") + name), std::string::npos) << output;
+    }
+  }
 }
 
 }  // namespace

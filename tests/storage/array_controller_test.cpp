@@ -6,10 +6,8 @@
 #include "base/text.hpp"
 #include "simulator/kestro_array.hpp"
 #include "storage/catalogue.hpp"
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
-#include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "tests/support/machine.hpp"
@@ -77,8 +75,7 @@ TEST(ArrayController, TakesNewFirmware) {
   ASSERT_TRUE(flash);
   const simulator::Bytes image = simulator::firmware_image("controller", "5.10", 40000);
   const auto run = [&] {
-    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image.data());
-    flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, image.size());
+    flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
     return controller->perform(*flash);
   };
 
@@ -88,12 +85,18 @@ TEST(ArrayController, TakesNewFirmware) {
   EXPECT_EQ(failure.getValueFor(names::ATTR_NAME_SCSI_SENSE_KEY), "4");
   EXPECT_EQ(opcodes(machine).back(), 0x99);
 
-  flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, "/no/such/file");
-  EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
-            std::to_string(ENOENT));
+  for (const auto& [file, error] : {std::pair{"/no/such/file", ENOENT}, {"/", EISDIR}, {"/dev/null", ENOTSUP}}) {
+    flash->SetArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME, file);
+    EXPECT_EQ(controller->perform(*flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO),
+              std::to_string(error));
+  }
   EXPECT_FALSE(controller->perform(*flash)) << "without an image";
 
   EXPECT_TRUE(run());
+  for (const auto& passage : machine->traffic.log())
+    if (passage.block.at(6) == 0xF7) {
+      EXPECT_EQ(passage.timeout, 60);
+    }
   root->Reenumerate();
   EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_FIRMWARE_VERSION_PENDING), "5.10");
   machine->reboot();
@@ -102,22 +105,32 @@ TEST(ArrayController, TakesNewFirmware) {
 }
 
 TEST(PhysicalDrive, IsAskedThroughItsController) {
+  using Status = payload::PHYSICAL_DRIVE_STATUS;
+  constexpr Core::Rule<Status> rules[] = {{names::ATTR_NAME_DRIVE_MODEL, Core::as_text<&Status::sDriveModel>}};
+  using Operations::ask;
   const Machine machine{"controller", "sas-drive", "sata-drive model=\"XY 100\""};
   const auto root = discovered();
   const auto controller = root->children().front();
   const auto orphan = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::spare);
-  SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> identify(1);
-  Core::OperationReturn result;
-  EXPECT_FALSE(DeviceCommandReturn::executeCommand(identify, *orphan, result));
-  EXPECT_EQ(result.getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_FAILURE);
+  const Core::OperationReturn unanswered = ask<IdentifyPhysicalDriveTrait>(*orphan, rules);
+  EXPECT_EQ(unanswered.getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_FAILURE);
 
   controller->receive(orphan);
   EXPECT_EQ(orphan->toString(), controller->toString() + ",PD:1");
-  EXPECT_TRUE(identify(*orphan));
-  EXPECT_EQ(trimmed(field_text(identify.result()->sDriveModel)), "ATA XY 100");
+  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules));
+  EXPECT_EQ(trimmed(orphan->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA XY 100");
   const auto again = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::data);
   EXPECT_EQ(&controller->receive(again), orphan.get());
   EXPECT_EQ(orphan->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_DATA);
+
+  Core::OperationReturn result;
+  ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+  EXPECT_TRUE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL));
+  machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
+  for (const char* const reason : {"it doesn't answer", "none is sent after one that failed"}) {
+    ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
+    EXPECT_FALSE(result || orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << reason;
+  }
 }
 
 }  // namespace

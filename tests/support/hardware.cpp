@@ -1,5 +1,7 @@
 #include "tests/support/hardware.hpp"
 
+#include "host/watch.hpp"
+
 void Hardware::add(const std::string& id, const Text& type, Attributes attributes, const std::string& parent) {
   attributes[names::ATTR_NAME_TYPE] = type;
   devices[id] = {parent, std::move(attributes), {}};
@@ -30,7 +32,10 @@ std::string Hardware::call(const char* name, const std::string& id, std::initial
   std::string text = std::string(name) + " " + id;
   for (const int number : numbers) text += " " + std::to_string(number);
   calls.push_back(text);
-  on_call(text);
+  host::watched(id, {}, [&] {
+    on_call(text);
+    return true;
+  });
   if (hangs) throw BusyException();
   return text;
 }

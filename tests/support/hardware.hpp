@@ -75,8 +75,8 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t) override {
     return answer("SCSI_ReadBuffer", id, {mode});
   }
-  hal::ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                                  HeartbeatInterface&) override {
+  hal::ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
+                                  bool activate) override {
     const bool taken = send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
     const bool last_fails = failing.contains("last SCSI_WriteBuffer");
     return {taken && !last_fails, taken && last_fails};
@@ -88,12 +88,11 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t) override {
     return answer("ATA_SMARTReadLog", id, {log, page});
   }
-  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
-                             HeartbeatInterface&) override {
+  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override {
     return send("ATA_DownloadMicrocode", id, image, {mode, activate});
   }
   bool ATA_DeviceReset(const std::string& id) override { return send("ATA_DeviceReset", id); }
-  bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface&) override {
+  bool NVME_WriteBuffer(const std::string& id, ConstBytes image) override {
     return send("NVME_WriteBuffer", id, image);
   }
   bool NVME_NDU_Check(const std::string& id) override { return send("NVME_NDU_Check", id); }
@@ -103,7 +102,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override {
     return answer("BMIC_IdentifyPhysicalDrive", id);
   }
-  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package, HeartbeatInterface&) override {
+  bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) override {
     return send("BMIC_WriteDeferredUpdate", id, package);
   }
   std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) override {

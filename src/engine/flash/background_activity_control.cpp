@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/runtime/synchronization.hpp"
+#include "host/watch.hpp"
 
 namespace KestroComponent {
 namespace {
@@ -37,6 +38,7 @@ BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* cont
     ++pause.holders;
     if (pause.succeeded) return;
   }
+  const host::MustFinish pausing;  // whoever left here would leave the controller paused
   if (!hal::succeeds([&] { return controller_->commands().BMIC_PauseBackgroundActivity(id); })) return;
   const CommonLock lock(pauses().mutex);
   pauses().by_controller[id].succeeded = true;
@@ -51,6 +53,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     if (--pause.holders > 0) return;
     pause = {};
   }
+  const host::MustFinish resuming;
   hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
 }
 

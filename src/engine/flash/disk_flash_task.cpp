@@ -84,12 +84,7 @@ std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& 
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
 }
 
-bool DiskFlashTask::runs_target(const Disk& disk) {
-  // A drive that changes over may let each question run into the time limit of its command.
-  constexpr Period longest = std::chrono::minutes(Disk::MAX_OFFLINE_NDU_CONF_INQUIRIES + 1);
-  const PeriodGuard patience(*this, longest);
-  return disk.isNDUStatusOk(getTargetFirmwareVersion(disk));
-}
+bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
 
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
   return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
@@ -100,7 +95,7 @@ Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image, *this);
+  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
   if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
   return DeferredFlashSuccess;
@@ -110,10 +105,10 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk);
   if (!disk.useDownloadMicrocode())
-    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate, *this);
+    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
   hal::ImageSent sent;
   for (int attempt = 0; attempt < 3 && !sent; ++attempt)
-    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate, *this);
+    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
   return sent;
 }
 
@@ -127,10 +122,8 @@ void DiskFlashTask::requery(const Disk& disk) const {
 Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
-  heartbeat();
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
-  heartbeat();
   logger().printf(logs, "%s\n", result(sent));
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.all_but_last || !at_once || rewrites)) return {};
@@ -190,9 +183,8 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
 }
 
 Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
-  heartbeat();
   logger().printf(logs, "Write DDFF buffer to disk : ");
-  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package, *this);
+  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
@@ -238,9 +230,7 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
     }
     if (Outcome outcome = queue_package(disk, package->get(), way.mode)) return outcome;
   }
-  heartbeat();
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-  heartbeat();
   return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
 }
 

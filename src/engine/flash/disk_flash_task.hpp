@@ -31,7 +31,7 @@ class DiskFlashTask : public FlashTask {
   Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
 
   /// Whether the drive runs the new firmware now.
-  bool runs_target(const Disk& disk);
+  bool runs_target(const Disk& disk) const;
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
   static bool activationIndeterminate(const Disk& disk, int mode);
 

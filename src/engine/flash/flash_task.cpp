@@ -62,7 +62,6 @@ void FlashTask::run() {
   const BackgroundActivityControl pause(devices_.empty() ? nullptr : devices_.front()->getCtrl());
   for (FlashDeviceBase* device : devices_) {
     try {
-      heartbeat();
       report_end(*device, flash(*device));
     } catch (const std::exception& error) {
       std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
@@ -78,7 +77,6 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return FlashingInterrupt;
   }
   report_begin(device);
-  heartbeat();
   if (Outcome refusal = checkDevice(device)) return refusal;
   if (Outcome outcome = tryFlashDevice(device)) return outcome;
   return Outcome(InternalError) << "Flash did not report any status";
@@ -118,7 +116,6 @@ Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
-  heartbeat();
   const std::string title = device.title();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
@@ -201,15 +198,12 @@ std::string FlashTask::confirmed_by_component(const std::string& version) const 
 }
 
 hal::DeviceCommands::ConstBytes FlashTask::getFirmwareImageFor(const FlashDeviceBase& device) {
-  heartbeat();
   try {
     load_image(device);
   } catch (const std::exception&) {
-    heartbeat();
     logger().printf(engineering, "WARNING: First attempt to read/decode FW failed! Trying again...\n");
     load_image(device);
   }
-  heartbeat();
   return bytes_in(image_);
 }
 

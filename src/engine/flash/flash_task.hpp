@@ -50,7 +50,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
  protected:
   static constexpr Period MAX_HEARTBEAT_PERIOD = std::chrono::seconds(30);
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE = std::chrono::seconds(120);
-  /// For devices that take a whole image without a beat.
+  /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;

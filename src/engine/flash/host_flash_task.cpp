@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <chrono>
 #include <initializer_list>
 #include <utility>
@@ -88,9 +87,7 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
       !has_enclosure(*device.getCtrl(), special_enclosure_))
     return FlashTask::getFirmwareFileFor(device);
   logger().printf(engineering, "'%s' is associated with '%s'\n", special_enclosure_.c_str(), device.title().c_str());
-  std::string name = special_enclosure_ + ".bin.fw";
-  std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  return FileManager::FileInterface::join(context().directory, name);
+  return FileManager::FileInterface::join(context().directory, lower_case(special_enclosure_) + ".bin.fw");
 }
 
 Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
@@ -102,12 +99,10 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
     const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
     flashed = hardware.KA_Flash(controller.getID(), image);
     if (flashed) {  // each controller is flashed twice
-      heartbeat();
       host::machine().sleep(std::chrono::milliseconds(500));
       flashed = hardware.KA_Flash(controller.getID(), image);
     }
   }
-  heartbeat();
   logger().printf(logs, "%s\n", result(flashed));
   hal::succeeds([&] {
     setNVRAM(controller);
@@ -137,6 +132,7 @@ void HostFlashTask::setNVRAM(Ctrl& controller) const {
   const auto write = [&](std::uint8_t byte, std::size_t offset) {
     return hal::succeeds([&] { return hardware.KA_WriteBootStrap(id, {&byte, 1}, offset); });
   };
+  const host::MustFinish both;  // one byte without the other is a wrong checksum
   if (!write(value, downshift_offset) || write(check, downshift_offset + 1)) return;
   if (!write(current, downshift_offset))
     logger().printf(engineering, "The boot-strap of %s is left with a wrong checksum\n", id.c_str());
@@ -168,8 +164,15 @@ Outcome HostFlashTask::tryFlash(SEP& processor) {
   const std::string id = controller.getID(), name = name_of(processor);
   hal::DeviceCommands& hardware = controller.commands();
   const bool paused = controller.isType(hal::TypeKestroArray);
-  if (paused && !hardware.BMIC_PauseHotplugEvents(id)) return FailedPauseHotplugEvents;
-  const auto resume = [&] { return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); }); };
+  const auto pause = [&] {
+    const host::MustFinish pausing;
+    return !paused || hardware.BMIC_PauseHotplugEvents(id);
+  };
+  const auto resume = [&] {
+    const host::MustFinish resuming;
+    return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
+  };
+  if (!pause()) return FailedPauseHotplugEvents;
 
   bool flashed = false;
   try {
@@ -183,7 +186,6 @@ Outcome HostFlashTask::tryFlash(SEP& processor) {
     throw;
   }
   if (!resume()) return FailedResumeHotplugEvents;
-  heartbeat();
   if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
   logger().printf(logs, "SEP flash confirmed successfully\n");
   return DeferredFlashSuccess;

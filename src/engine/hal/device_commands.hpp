@@ -9,12 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/runtime/heartbeat.hpp"
-
 namespace hal {
-
-/// The heartbeat of transfers that nobody watches.
-inline HeartbeatStub unwatched;
 
 /// The ways in which a drive takes new firmware by WRITE BUFFER or DOWNLOAD MICROCODE, as one byte of flags.
 struct _WriteBufferModes {
@@ -54,8 +49,8 @@ class DeviceCommands {
   virtual std::optional<_WriteBufferModes> SCSI_GetSupportedWriteBufferModes(const std::string& id) = 0;
   virtual std::optional<Bytes> SCSI_ReadBuffer(const std::string& id, int mode, std::size_t size) = 0;
   /// Sends an image in segments. `activate` makes a deferred mode (0Dh, 0Eh) take effect at once.
-  virtual ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific, bool activate,
-                                     HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual ImageSent SCSI_WriteBuffer(const std::string& id, ConstBytes image, int mode, int modeSpecific,
+                                     bool activate) = 0;
   /// Sends up to 4096 bytes to the drive's echo buffer and back. `size` becomes what was used: whole blocks of 512.
   bool SCSI_EchoTest(const std::string& id, std::size_t& size);
 
@@ -63,19 +58,17 @@ class DeviceCommands {
   /// Pages of 512 bytes, from `page` on.
   virtual std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) = 0;
   virtual std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) = 0;
-  virtual bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate,
-                                     HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) = 0;
   virtual bool ATA_DeviceReset(const std::string& id) = 0;
 
-  virtual bool NVME_WriteBuffer(const std::string& id, ConstBytes image, HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual bool NVME_WriteBuffer(const std::string& id, ConstBytes image) = 0;
   /// Whether the drive can take new firmware without a reset.
   virtual bool NVME_NDU_Check(const std::string& id) = 0;
 
   virtual std::optional<Bytes> BMIC_IdentifyController(const std::string& id) = 0;
   virtual std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) = 0;
   /// Hands a DDFF package to the drive's controller, which installs it later.
-  virtual bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package,
-                                        HeartbeatInterface& heartbeat = unwatched) = 0;
+  virtual bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) = 0;
   virtual std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) = 0;
   virtual bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) = 0;
   virtual std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) = 0;

@@ -1,5 +1,6 @@
 #include "engine/installer/installer.hpp"
 
+#include <exception>
 #include <map>
 #include <utility>
 #include <vector>
@@ -43,18 +44,59 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
   return tasks;
 }
 
+/// What a phase of the run returns, or what its failure comes to.
+template <class Phase>
+Outcome outcome_of(const char* detail, Phase&& phase) {
+  try {
+    return asToolError(detail, phase);
+  } catch (const std::exception& error) {
+    return {DependencyOrTool, error.what()};
+  } catch (const host::Abandoned&) {
+    throw;
+  } catch (...) {
+    return {DependencyOrTool, "Unknown Exception"};
+  }
+}
+
+/// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
+class Inventory : public SafeTask {
+ public:
+  explicit Inventory(std::shared_ptr<InstallerState> state)
+      : SafeTask(std::chrono::seconds(120)), state_(std::move(state)) {}
+
+  void run() override {
+    outcome_ = outcome_of("exception while initializing installer", [&] { return take(); });
+  }
+
+  /// None when the run goes on. Not before the task has ended.
+  const Outcome& outcome() const { return outcome_; }
+
+ private:
+  Outcome take() {
+    RunContext& run = *state_->run;
+    inventorySystemHardware(run);
+    identifyFlashCandidates(*state_);
+    for (const char letter : {'d', 'z'}) {
+      if (!run.options.hasOpt(letter)) continue;
+      generateDiscoveryFile(*state_, run.options.getOptArg(letter));
+      return Outcome(NoFlashAttemptMade) << "Device discovery complete";
+    }
+    if (run.options.hasOpt("inventory")) {
+      displayInventoryData(*state_);
+      return Outcome(NoFlashAttemptMade) << "System inventory complete";
+    }
+    return {};
+  }
+
+  const std::shared_ptr<InstallerState> state_;
+  Outcome outcome_;
+};
+
 }  // namespace
 
 Outcome Installer::run(int count, const char* const* words) {
-  Outcome outcome;
-  try {
-    outcome = asToolError("exception while initializing installer", [&] { return initialize(count, words); });
-    if (!outcome) outcome = asToolError("exception while running installer", [&] { return install(); });
-  } catch (const std::exception& error) {
-    outcome = {DependencyOrTool, error.what()};
-  } catch (...) {
-    outcome = {DependencyOrTool, "Unknown Exception"};
-  }
+  Outcome outcome = outcome_of("exception while initializing installer", [&] { return initialize(count, words); });
+  if (!outcome) outcome = outcome_of("exception while running installer", [&] { return install(); });
   const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
   if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
     state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(),
@@ -70,18 +112,23 @@ Outcome Installer::initialize(int count, const char* const* words) {
   parseComponentXmlFile(run);
   generateVerboseLog(run);
   collectSystemInformation(run);
-  inventorySystemHardware(run);
-  identifyFlashCandidates(state_);
-  for (const char letter : {'d', 'z'}) {
-    if (!run.options.hasOpt(letter)) continue;
-    generateDiscoveryFile(state_, run.options.getOptArg(letter));
-    return Outcome(NoFlashAttemptMade) << "Device discovery complete";
-  }
-  if (run.options.hasOpt("inventory")) {
-    displayInventoryData(state_);
-    return Outcome(NoFlashAttemptMade) << "System inventory complete";
-  }
-  return {};
+  return take_inventory();
+}
+
+Outcome Installer::take_inventory() {
+  const auto inventory = std::make_shared<Inventory>(shared_state_);
+  if (run_watched({inventory})) return inventory->outcome();
+  const std::string& device = inventory->silent_device();
+  state_.run->logger.printf(
+      ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
+      "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
+      "and run this package again.\n",
+      device.empty() ? "something on this host" : device.c_str());
+  return Outcome(DependencyOrTool) << "The search for devices was given up";
+}
+
+bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const {
+  return TaskPool(!state_.run->options.hasOpt("force-ignore-timeouts"), watch_).run(std::move(tasks));
 }
 
 Outcome Installer::install() {
@@ -114,16 +161,16 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   ComponentLogger& logger = state_.run->logger;
   const auto complete = [&] {
     const FlashTask::InterruptHandling interrupts;
-    const bool enforce_timeouts = !state_.run->options.hasOpt("force-ignore-timeouts");
-    return TaskPool(enforce_timeouts, watch_).run({tasks.begin(), tasks.end()});
+    return run_watched({tasks.begin(), tasks.end()});
   };
   if (!complete()) {
     for (const Task& task : tasks)
       for (const hal::FlashDeviceBase* device : task->unfinished()) {
         logger.logEvent(ComponentLogger::flash_failed);
+        const std::string& silent = task->silent_device();
         logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
-                      "The flash of %s isn't confirmed: the device, or one before it, stopped answering\n",
-                      device->getID().c_str());
+                      "The flash of %s isn't confirmed: %s stopped answering\n", device->getID().c_str(),
+                      silent.empty() ? "the device, or one before it," : silent.c_str());
       }
     return {DependencyOrTool,
             "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "

@@ -14,19 +14,23 @@ namespace KestroComponent {
 
 class Installer {
  public:
-  Installer(std::shared_ptr<RunContext> run, TaskPool::Watch watch) : watch_(watch) { state_.run = std::move(run); }
+  Installer(std::shared_ptr<RunContext> run, TaskWatch watch) : watch_(watch) { state_.run = std::move(run); }
 
   Outcome run(int count, const char* const* words);
 
  private:
   /// Finds out what there is to flash. An outcome ends the run before anything is flashed.
   Outcome initialize(int count, const char* const* words);
+  Outcome take_inventory();
   Outcome install();
   Outcome flashTargets(hal::FlashDevices targets);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
+  /// Whether all of them came to their end.
+  bool run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const;
 
-  const TaskPool::Watch watch_;
-  InstallerState state_;
+  const TaskWatch watch_;
+  const std::shared_ptr<InstallerState> shared_state_ = std::make_shared<InstallerState>();  ///< with the inventory
+  InstallerState& state_ = *shared_state_;
   std::string flash_summary_;
 };
 

@@ -9,7 +9,7 @@
 
 class ComponentMain {
  public:
-  explicit ComponentMain(TaskPool::Watch watch = {}) : watch_(watch) {}
+  explicit ComponentMain(TaskWatch watch = {}) : watch_(watch) {}
 
   /// Returns the exit status. The first word is the program's path.
   int run(int count, const char* const* words);
@@ -17,7 +17,7 @@ class ComponentMain {
  private:
   void print_summary(const KestroComponent::Outcome& outcome);
 
-  const TaskPool::Watch watch_;
+  const TaskWatch watch_;
   /// A flash that was given up may still use it after the run.
   const std::shared_ptr<KestroComponent::RunContext> run_ = std::make_shared<KestroComponent::RunContext>();
 };

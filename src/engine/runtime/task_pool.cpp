@@ -1,5 +1,6 @@
 #include "engine/runtime/task_pool.hpp"
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <iostream>
@@ -9,33 +10,37 @@
 
 using Clock = std::chrono::steady_clock;
 
-void SafeTask::heartbeat(std::source_location where) {
-  const std::lock_guard lock(mutex_);
-  if (abandoned_) throw Abandoned();
-  beat_ = Clock::now();
-  where_ = where;
-}
-
 SafeTask::Period SafeTask::allow(Period longest_silence) {
   const std::lock_guard lock(mutex_);
   beat_ = Clock::now();
   return std::exchange(period_, longest_silence);
 }
 
-bool SafeTask::is_overdue(double patience) const {
+void SafeTask::call_begins(std::string_view device, Period time_limit) {
   const std::lock_guard lock(mutex_);
-  return period_.count() > 0 && Clock::now() - beat_ > patience * period_;
+  beat_ = Clock::now();
+  time_limit_ = time_limit;
+  device_ = device;
 }
 
-std::string SafeTask::last_beat() const {
+void SafeTask::call_returned() {
   const std::lock_guard lock(mutex_);
-  if (where_.line() == 0) return {};
-  return std::string(" @ ") + where_.file_name() + ":" + std::to_string(where_.line());
+  beat_ = Clock::now();
+  time_limit_ = {};
+  device_.clear();
 }
 
-void SafeTask::abandon() {
+bool SafeTask::abandoned() const {
   const std::lock_guard lock(mutex_);
-  abandoned_ = true;
+  return abandoned_;
+}
+
+bool SafeTask::abandon_if_silent(const TaskWatch& watch) {
+  const std::lock_guard lock(mutex_);
+  const auto silence = std::chrono::duration_cast<Period>(Clock::now() - beat_);
+  if (period_.count() == 0 || !watch.is_too_long(silence, std::max(period_, time_limit_))) return false;
+  silent_device_ = device_;
+  return abandoned_ = true;
 }
 
 /// What the pool shares with its workers. Only the newest worker takes tasks: an older one was given up with its task,
@@ -59,7 +64,7 @@ struct TaskPool::Work {
       }
       const std::shared_ptr<SafeTask> task = running = std::move(waiting.front());
       waiting.pop_front();
-      task->heartbeat();  // the time in the queue doesn't count
+      task->call_returned();  // the time in the queue doesn't count
       lock.unlock();
       const bool ended = run(*task);
       lock.lock();
@@ -70,13 +75,14 @@ struct TaskPool::Work {
   }
 
   static bool run(SafeTask& task) {
+    const host::Watched thread(task);
     try {
       task.run();
       return true;
     } catch (const std::exception& error) {
       std::cerr << "Tasks should not throw exceptions\n!" << error.what() << std::endl;
       return true;
-    } catch (const SafeTask::Abandoned&) {
+    } catch (const host::Abandoned&) {
       return false;
     } catch (...) {
       std::cerr << "Thread died without any explanation\n";
@@ -94,9 +100,9 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
   CommonThread thread = start_worker();
   std::unique_lock lock(work->mutex);
   while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->done; })) {
-    if (!enforce_timeouts_ || !work->running || !work->running->is_overdue(watch_.patience)) continue;
-    std::cerr << "Thread " << thread.getID() << work->running->last_beat() << " Timed Out; Killing...\n";
-    work->running->abandon();
+    if (!enforce_timeouts_ || !work->running || !work->running->abandon_if_silent(watch_)) continue;
+    const std::string& device = work->running->silent_device();
+    std::cerr << "Thread " << thread.getID() << (device.empty() ? "" : " @ ") << device << " Timed Out; Killing...\n";
     work->running.reset();
     work->complete = false;
     ++work->newest_worker;

@@ -1,31 +1,39 @@
-// Long work on a thread of its own, watched by the thread that started it. Work that stops beating, because a driver
-// call never returns for example, is given up, and the rest of the work goes on.
+// Long work on a thread of its own, watched by the thread that started it. Work that is silent for too long, because a
+// driver call never returns, is given up, and the rest of the work goes on.
 #pragma once
 
 #include <chrono>
 #include <memory>
 #include <mutex>
-#include <source_location>
 #include <string>
 #include <vector>
 
-#include "engine/runtime/heartbeat.hpp"
+#include "host/watch.hpp"
 
-/// A task may outlast the run that started it, so it shares ownership of all that it uses.
-class SafeTask : public HeartbeatInterface {
+/// How a pool looks after its tasks. A test makes both short.
+struct TaskWatch {
+  std::chrono::milliseconds refresh = std::chrono::seconds(2);
+  double patience = 1;  ///< the part of the time that tasks may be silent
+
+  /// Some looks are to spare: a call needs a moment to fail when its time limit is over.
+  bool is_too_long(std::chrono::milliseconds silence, std::chrono::milliseconds allowed) const {
+    return silence >= patience * allowed + 3 * refresh;
+  }
+};
+
+/// A task may outlast the run that started it, so it shares ownership of all that it uses. Each of its calls to a
+/// driver is a heartbeat when it begins and when it returns, and may take as long as the driver was told.
+class SafeTask : public host::Watch {
  public:
   using Period = std::chrono::milliseconds;
-
-  /// What heartbeat() throws in a task that was given up. It is no std::exception, so that nobody takes it for a
-  /// failure to deal with.
-  struct Abandoned {};
 
   /// How long the task may go without a beat. 0: as long as it likes.
   explicit SafeTask(Period longest_silence) : period_(longest_silence) {}
 
   virtual void run() = 0;
 
-  void heartbeat(std::source_location where = std::source_location::current()) override;
+  /// Whom the task was waiting for when it was given up, in words. Empty when it wasn't, or when that isn't known.
+  const std::string& silent_device() const { return silent_device_; }
 
  protected:
   /// How long the task may go without a beat from now on. Returns the period that held before.
@@ -35,16 +43,19 @@ class SafeTask : public HeartbeatInterface {
   friend class PeriodGuard;
   friend class TaskPool;
 
-  bool is_overdue(double patience) const;
-  /// " @ src/engine/flash/flash_task.cpp:12"
-  std::string last_beat() const;
-  void abandon();
+  void call_begins(std::string_view device, Period time_limit) override;
+  void call_returned() override;
+  bool abandoned() const override;
+
+  bool abandon_if_silent(const TaskWatch& watch);
 
   mutable std::mutex mutex_;
   Period period_;
   std::chrono::steady_clock::time_point beat_ = std::chrono::steady_clock::now();
-  std::source_location where_;
+  Period time_limit_{};  ///< of the call that goes on
+  std::string device_;   ///< that it asks
   bool abandoned_ = false;
+  std::string silent_device_;
 };
 
 /// Lets a task be silent for longer than usual, or less long, to the end of the block.
@@ -61,14 +72,8 @@ class PeriodGuard {
 
 class TaskPool {
  public:
-  /// How the pool looks after its tasks. A test makes both short.
-  struct Watch {
-    SafeTask::Period refresh = std::chrono::seconds(2);
-    double patience = 1;  ///< the part of its longest silence after which a task is given up
-  };
-
   /// Without time-outs the pool waits for a silent task for ever.
-  explicit TaskPool(bool enforceTimeouts, Watch watch) : enforce_timeouts_(enforceTimeouts), watch_(watch) {}
+  explicit TaskPool(bool enforceTimeouts, TaskWatch watch) : enforce_timeouts_(enforceTimeouts), watch_(watch) {}
 
   /// Runs the tasks one after another. False: one of them was given up, or left by an exception that is no
   /// std::exception. What became of such a task can't be told.
@@ -78,5 +83,5 @@ class TaskPool {
   struct Work;
 
   bool enforce_timeouts_;
-  Watch watch_;
+  TaskWatch watch_;
 };

@@ -22,6 +22,7 @@ class ControllerCommand : public BmicCommand {
     Request().opcode = Trait::opcode;
     Request().index = Trait::index | address.index;
     Request().driveNumber = address.driveNumber;
+    Request().timeout = Trait::timeLimit.count;
   }
 };
 

@@ -1,5 +1,5 @@
-// The commands of RAID controllers, a row each: the opcode, the payload, what the command is addressed to, and the
-// index that selects one of several commands with the same opcode.
+// The commands of RAID controllers, a row each: the opcode, the payload, what the command is addressed to, the index
+// that selects one of several commands with the same opcode, and the command's time limit.
 #pragma once
 
 #include "base/payloads.hpp"
@@ -32,22 +32,29 @@ struct CachedDriveAddress : BMICAddress {
       : BMICAddress{std::uint32_t{parameter} << 16 | drive, 1} {}
 };
 
-template <std::uint8_t Opcode, MadeOfBytes T, class Target = ControllerAddress, std::uint32_t Index = 0>
+/// 0 leaves the limit to the driver: 30 seconds for the older ones, none that is known for the native ones.
+struct Seconds {
+  std::uint32_t count = 0;
+};
+
+template <std::uint8_t Opcode, MadeOfBytes T, class Target = ControllerAddress, std::uint32_t Index = 0,
+          Seconds TimeLimit = Seconds{}>
 struct BMICTrait {
   using Payload = T;
   using Address = Target;
   static constexpr std::uint8_t opcode = Opcode;
   static constexpr std::uint32_t index = Index;
+  static constexpr Seconds timeLimit = TimeLimit;
 };
 
-template <std::uint8_t Opcode, class T = payload::NO_PAYLOAD, std::uint32_t Index = 0>
-using ControllerTrait = BMICTrait<Opcode, T, ControllerAddress, Index>;
-template <std::uint8_t Opcode, class T, std::uint32_t Index = 0>
-using PhysicalDriveTrait = BMICTrait<Opcode, T, PhysicalDriveAddress, Index>;
-template <std::uint8_t Opcode, class T>
-using LogicalDriveTrait = BMICTrait<Opcode, T, LogicalDriveAddress>;
-template <std::uint8_t Opcode, class T, std::uint32_t Index = 0>
-using CachedDriveTrait = BMICTrait<Opcode, T, CachedDriveAddress, Index>;
+template <std::uint8_t Opcode, class T = payload::NO_PAYLOAD, std::uint32_t Index = 0, Seconds TimeLimit = Seconds{}>
+using ControllerTrait = BMICTrait<Opcode, T, ControllerAddress, Index, TimeLimit>;
+template <std::uint8_t Opcode, class T, std::uint32_t Index = 0, Seconds TimeLimit = Seconds{}>
+using PhysicalDriveTrait = BMICTrait<Opcode, T, PhysicalDriveAddress, Index, TimeLimit>;
+template <std::uint8_t Opcode, class T, std::uint32_t Index = 0, Seconds TimeLimit = Seconds{}>
+using LogicalDriveTrait = BMICTrait<Opcode, T, LogicalDriveAddress, Index, TimeLimit>;
+template <std::uint8_t Opcode, class T, std::uint32_t Index = 0, Seconds TimeLimit = Seconds{}>
+using CachedDriveTrait = BMICTrait<Opcode, T, CachedDriveAddress, Index, TimeLimit>;
 
 // The controller.
 using IdentifyControllerTrait = ControllerTrait<0x11, payload::IDENTIFY_CONTROLLER>;
@@ -100,7 +107,8 @@ using SenseManagedSEDMasterKeyIdentifierTrait = ControllerTrait<0xE8, payload::S
 using GetTotalBoardPowerTrait = ControllerTrait<0xED, payload::TOTAL_BOARD_POWER>;
 using GetDefaultPowerModeTrait = ControllerTrait<0xEE, payload::GET_DEFAULT_POWER_MODE, 3>;
 using GetPowerModeTrait = ControllerTrait<0xEE, payload::GET_POWER_MODE, 1>;
-using FlashControllerFirmwareTrait = ControllerTrait<0xF7>;
+using FlashControllerFirmwareTrait = ControllerTrait<0xF7, payload::NO_PAYLOAD, 0, Seconds{60}>;
+using FlashControllerFirmwareTofuTrait = ControllerTrait<0xF7, payload::NO_PAYLOAD, 2>;
 using ToggleActiveRomTrait = ControllerTrait<0xFC>;
 
 // A physical drive.

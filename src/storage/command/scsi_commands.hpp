@@ -110,14 +110,22 @@ struct Capacity16 {
 };
 using SCSIReadCapacity16 = SCSIQuery<Capacity16, 32, 0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0>;
 
-// How a drive is: LOG SENSE.
+// How a drive is.
 
 struct LogPageHeader {
   std::uint8_t page;
   std::uint8_t subpage;
   be16 length;  ///< of what follows
 };
-class ReadSupportedLogPages : public SCSIQuery<LogPageHeader, 256, 0x4D, 0, 0x00, 0, 0, 0, 0, 1, 0, 0> {
+inline constexpr std::uint8_t cumulative = 0x40;  ///< of the values that a page can hold, those since ever
+
+/// LOG SENSE. `Wanted` is the length that the drive is told, at times more than is read.
+template <std::uint8_t Page, MadeOfBytes Record, std::uint16_t Length, std::uint16_t Wanted = Length,
+          std::uint8_t FirstParameter = 0>
+using SCSIReadLogPage =
+    SCSIQuery<Record, Length, 0x4D, 0, Page, 0, 0, 0, FirstParameter, (Wanted >> 8), (Wanted & 0xFF), 0>;
+
+class ReadSupportedLogPages : public SCSIReadLogPage<0x00, LogPageHeader, 256> {
  public:
   std::bitset<256> pages() const;
 };
@@ -126,13 +134,13 @@ struct SolidStateMediaPage {
   std::uint8_t others[11];
   std::uint8_t percentUsed;
 };
-using ReadSSMLogPage = SCSIQuery<SolidStateMediaPage, 12, 0x4D, 0, 0x51, 0, 0, 0, 0, 1, 0, 0>;
+using ReadSSMLogPage = SCSIReadLogPage<cumulative | 0x11, SolidStateMediaPage, 12, 256>;
 
 struct BackgroundScanPage {
   std::uint8_t others[8];
   be32 powerOnMinutes;
 };
-using ReadPDLogPage = SCSIQuery<BackgroundScanPage, 20, 0x4D, 0, 0x55, 0, 0, 0, 0, 0, 20, 0>;
+using ReadPDLogPage = SCSIReadLogPage<cumulative | 0x15, BackgroundScanPage, 20>;
 
 struct WearPage {
   std::uint8_t others1[18];
@@ -141,19 +149,19 @@ struct WearPage {
   be16 hundredthsOfPercentUsed;
   be16 logFull;  ///< all ones: it is
 };
-using ReadWLLPage = SCSIQuery<WearPage, 260, 0x4D, 0, 0x76, 0, 0, 0, 0, 0x10, 0, 0>;
+using ReadWLLPage = SCSIReadLogPage<cumulative | 0x36, WearPage, 260, 4096>;
 
 struct InformationalExceptions {
   std::uint8_t others[8];
   std::uint8_t asc;
   std::uint8_t ascq;
 };
-using ReadWLLSmartPageParam0 = SCSIQuery<InformationalExceptions, 16, 0x4D, 0, 0x6F, 0, 0, 0, 0, 0, 16, 0>;
+using ReadWLLSmartPageParam0 = SCSIReadLogPage<cumulative | 0x2F, InformationalExceptions, 16>;
 struct PowerCycles {
   std::uint8_t others[8];
   be32 count;
 };
-using ReadWLLSmartPageParam4 = SCSIQuery<PowerCycles, 12, 0x4D, 0, 0x6F, 0, 0, 0, 4, 1, 0, 0>;
+using ReadWLLSmartPageParam4 = SCSIReadLogPage<cumulative | 0x2F, PowerCycles, 12, 256, 4>;
 
 /// Asks how a device is. The answer is never taken from the cache.
 template <std::uint8_t Length>

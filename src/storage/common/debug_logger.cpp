@@ -26,7 +26,7 @@ struct Registration {
 
 std::mutex DebugLogMutex;                         // guards the registry, and keeps the pieces of a message together
 auto& registry = *new std::vector<Registration>;  // never destroyed: an abandoned thread may still wake up
-std::atomic<bool> listening = false;
+std::atomic<int> wanted = 0;                      // the masks of all streams
 std::atomic<bool> paused = false;
 
 std::string local_time() {
@@ -47,21 +47,21 @@ void log_formatted(int level, const char* format, std::va_list arguments) {
 void DebugLogger::RegisterDebugOutputStream(int levelMask, std::shared_ptr<OutputStream> stream) {
   const std::lock_guard lock(DebugLogMutex);
   registry.push_back({levelMask, std::move(stream)});
-  listening = true;
+  wanted |= levelMask;
 }
 
 void DebugLogger::UnRegisterAllDebugOutputStreams() {
   const std::lock_guard lock(DebugLogMutex);
   registry.clear();
-  listening = false;
+  wanted = 0;
 }
 
 void DebugLogger::Pause() { paused = true; }
 void DebugLogger::Resume() { paused = false; }
-bool DebugLogger::QueryIsLoggable() { return listening && !paused; }
+bool DebugLogger::QueryIsLoggable(int level) { return (wanted & level) && !paused; }
 
 void DebugLogger::LogMessage(int level, std::string_view message, bool withTime, bool withNewline) {
-  if (!QueryIsLoggable()) return;
+  if (!QueryIsLoggable(level)) return;
   std::string line = withTime ? "[" + local_time() + "] " : "";
   line += message;
   if (withNewline) line += '\n';
@@ -71,7 +71,7 @@ void DebugLogger::LogMessage(int level, std::string_view message, bool withTime,
 }
 
 void DebugLogger::Log(int level, const char* format, ...) {
-  if (!QueryIsLoggable()) return;
+  if (!QueryIsLoggable(level)) return;
   std::va_list arguments;
   va_start(arguments, format);
   log_formatted(level, format, arguments);
@@ -79,7 +79,7 @@ void DebugLogger::Log(int level, const char* format, ...) {
 }
 
 void DebugLogger::LogCommand(const char* format, ...) {
-  if (!QueryIsLoggable()) return;
+  if (!QueryIsLoggable(command)) return;
   std::va_list arguments;
   va_start(arguments, format);
   log_formatted(command, format, arguments);
@@ -88,7 +88,7 @@ void DebugLogger::LogCommand(const char* format, ...) {
 
 void DebugLogger::LogDataBuffer(int level, std::span<const std::uint8_t> data) {
   constexpr std::size_t width = 16;
-  if (!QueryIsLoggable()) return;
+  if (!QueryIsLoggable(level)) return;
   LogMessage(level, "      00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 0123456789ABCDEF");
   LogMessage(level, "      ----------------------------------------------------------------");
   for (std::size_t offset = 0; offset < data.size(); offset += width) {

@@ -1,5 +1,5 @@
-// The storage library's log. It writes to the streams that are registered with it, and costs nothing while there are
-// none: guard whatever is expensive to put into words with QueryIsLoggable().
+// The storage library's log. It writes to the streams that are registered with it, and a level that none of them takes
+// costs nothing: guard whatever is expensive to put into words with QueryIsLoggable().
 #pragma once
 
 #include <cstddef>
@@ -20,12 +20,14 @@ class OutputStream {
 class DebugLogger {
  public:
   static constexpr int command = 1, bmic = 16, scsi = 32, csmi = 64, nvme = 256;
+  static constexpr int roads = 0x4000;  ///< who was asked for adapters, and what they answered
 
   static void RegisterDebugOutputStream(int levelMask, std::shared_ptr<OutputStream> stream);
   static void UnRegisterAllDebugOutputStreams();
   static void Pause();
   static void Resume();
-  static bool QueryIsLoggable();
+  /// Whether a stream takes a message of that level.
+  static bool QueryIsLoggable(int level = ~0);
 
   static void LogMessage(int level, std::string_view message, bool withTime = true, bool withNewline = true);
   /// At most 2047 characters. Of a longer message only the format is logged.

@@ -18,10 +18,12 @@
 #include <vector>
 
 #include "base/bytes.hpp"
+#include "host/host.hpp"
 
 namespace Core {
 
-/// A text, nearly always. A number becomes its decimal digits; a pointer or a list is kept as well, for get().
+/// A text, nearly always. A number becomes its decimal digits; a pointer, a list or an image is kept as well, for
+/// get().
 class AttributeValue {
  public:
   AttributeValue() = default;
@@ -41,13 +43,16 @@ class AttributeValue {
   requires(!std::same_as<std::remove_const_t<T>, char>) AttributeValue(T* object)
       : text_(std::to_string(reinterpret_cast<std::uintptr_t>(object))), object_(object) {}
 
+  /// An image. Its bytes aren't copied either.
+  AttributeValue(host::ConstBytes image) : AttributeValue(image.data()) { object_ = image; }
+
   /// The text of a list is a blank between each two elements.
   template <class T>
   AttributeValue(std::vector<T> list) : text_(list.empty() ? 0 : list.size() - 1, ' '), object_(std::move(list)) {}
 
   const std::string& toString() const { return text_; }
 
-  /// The pointer or list, if it is of exactly this type; otherwise a null pointer or an empty list.
+  /// The pointer, list or image, if it is of exactly this type; otherwise a null pointer or an empty one.
   template <class T>
   T get() const {
     const T* const object = std::any_cast<T>(&object_);

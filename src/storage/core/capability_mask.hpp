@@ -1,5 +1,5 @@
-// What the storage library may do at all: one set of switches for the process. The operation WriteSetCapabilityMask
-// changes them; a run leaves them as they start.
+// What the storage library may do at all: one set of switches for the process. An operation changes them
+// (operations/settings/capability_mask.cpp); a run leaves them as they start.
 #pragma once
 
 namespace Interface::StorageMod {

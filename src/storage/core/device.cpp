@@ -92,11 +92,11 @@ void Device::removeStaleChildren() {
 OperationReturn Device::perform(DeviceOperation& operation) {
   const Lock held = lock();
   const Common::Synchronization::Timer timer;
-  const std::string name(operation.name());
+  const std::string name(operation.row().name);
   OperationReturn result(names::ATTR_VALUE_STATUS_DEVICE_DELETED);
   if (isValid()) {
     DebugLogger::LogCommand("%s %s", "Performing Operation: ", name.c_str());
-    result = operation.performOn(*this);
+    result = operation.row().perform(*this, operation);
   }
   operation.arguments_.clear();
   result.Publish(names::ATTR_NAME_UNIQUE_ID, toString());
@@ -114,7 +114,7 @@ std::vector<std::string_view> Device::operations() {
   const Lock held = lock();
   registerWriteOperations({});
   std::vector<std::string_view> names;
-  for (const RegisteredOperation* each : operations_) names.push_back(each->description.name);
+  for (const OperationRow* each : operations_) names.push_back(each->name);
   return names;
 }
 
@@ -123,8 +123,8 @@ bool Device::hasOperation(std::string_view name) { return std::ranges::count(ope
 std::unique_ptr<DeviceOperation> Device::getOperation(std::string_view name) {
   const Lock held = lock();
   registerWriteOperations({});
-  for (const RegisteredOperation* each : operations_)
-    if (each->description.name == name) return each->create();
+  for (const OperationRow* each : operations_)
+    if (each->name == name) return std::make_unique<DeviceOperation>(*each);
   return nullptr;
 }
 
@@ -134,12 +134,11 @@ const std::map<std::string_view, AttributeSource>& Device::unavailableOperationR
   return unavailable_;
 }
 
-bool Device::offers(const RegisteredOperation& operation) {
-  const auto& [name, kind, modifier, filter] = operation.description;
-  auto refusal = filter.refusal(*this);
+bool Device::offers(const OperationRow& operation) {
+  auto refusal = operation.filter.refusal(*this);
   if (!refusal) return true;
-  refusal->Publish(names::ATTR_NAME_OPERATION_NAME, name);
-  unavailable_[name] = std::move(*refusal);
+  refusal->Publish(names::ATTR_NAME_OPERATION_NAME, operation.name);
+  unavailable_[operation.name] = std::move(*refusal);
   return false;
 }
 
@@ -147,9 +146,9 @@ void Device::registerWriteOperations(const ReenumeratePredicate& predicate) {
   constexpr int filters = 4100;
   if (!std::exchange(write_operations_pending_, false)) return;
   const std::string id = toString();
-  for (const RegisteredOperation* each : registeredOperations(type_)) {
-    const std::string name(each->description.name);
-    if (each->description.kind != DeviceOperation::Kind::write) continue;
+  for (const OperationRow* each : registeredOperations(type_)) {
+    const std::string name(each->name);
+    if (each->kind != Kind::write) continue;
     if (!predicate.canRegisterWriteOperationsFor(*this, name)) continue;
     DebugLogger::Log(filters, "Applying operation filter %s for device %s", name.c_str(), id.c_str());
     const bool allowed = offers(*each);

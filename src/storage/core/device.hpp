@@ -33,7 +33,7 @@
 namespace Core {
 
 class DeviceOperation;
-struct RegisteredOperation;
+struct OperationRow;
 
 class Device : public AttributeSource, public std::enable_shared_from_this<Device> {
  public:
@@ -94,8 +94,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::unique_ptr<DeviceOperation> getOperation(std::string_view name);
   /// Why the device doesn't offer the others, by their names: ATTR_NAME_UNAVAILABLE_REASON, at times with a comment.
   const std::map<std::string_view, AttributeSource>& unavailableOperationReasons();
-  /// Switches on an operation that was only declared for a type of device.
-  static void RegisterOperation(std::string_view type, std::string_view operation);
+  /// Switches on an operation that was only declared for a type of device. False when it wasn't declared.
+  static bool RegisterOperation(std::string_view type, std::string_view operation);
 
   /// Lists another device under the name of an association, once. Re-enumeration drops all associations.
   void associate(std::string_view name, Device& other);
@@ -136,7 +136,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   void leaveIndex();
   void leave();
   void removeStaleChildren();
-  bool offers(const RegisteredOperation& operation);
+  bool offers(const OperationRow& operation);
   void registerWriteOperations(const ReenumeratePredicate& predicate);
 
   const std::string_view type_;
@@ -147,7 +147,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::multimap<std::string, Device*, std::less<>> children_by_key_;
   bool deleted_ = false;
 
-  std::vector<const RegisteredOperation*> operations_;
+  std::vector<const OperationRow*> operations_;
   std::map<std::string_view, AttributeSource> unavailable_;
   bool write_operations_pending_ = false;
   std::map<std::string, Association, std::less<>> associations_;

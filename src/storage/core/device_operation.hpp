@@ -1,16 +1,14 @@
-// Operations do all the work on devices: they read, discover, link and change them. An operation names the types of
-// device that it serves, and has a visit() for each:
+// Operations do all the work on devices: they read, discover, link and change them. An operation is a function and a
+// row that says what it is:
 //
-//   class ReadPortInfo : public Core::OperationFor<Schema::Port> {
-//    public:
-//     ReadPortInfo() : OperationFor({names::OPERATION_READ_PORT_INFO, Kind::read}) {}
-//     Core::OperationReturn visit(Schema::Port& port) override;
-//   };
+//   void read_port(Schema::Port& port) { ... }
 //
-// The catalogue registers it for a type (operation_registry.hpp). Re-enumeration performs it then, and so can others:
+//   const Core::OperationRows rows = {{names::OPERATION_READ_PORT_INFO, Core::Kind::read, Core::on<read_port>}};
+//
+// The catalogue gives it to the types of device that have it. Re-enumeration performs it then, and so can others:
 //
 //   if (const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE)) {
-//     flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, size);
+//     flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image);
 //     const Core::OperationReturn result = drive->perform(*flash);
 //   }
 #pragma once
@@ -20,6 +18,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "storage/core/capability.hpp"
@@ -55,22 +55,30 @@ struct OperationContext {
   bool isBottomUp = false;     ///< whether the devices below have been read already
 };
 
+enum class Kind { read, write, discover, association };
+
+/// When re-enumeration performs an operation that isn't a write by itself.
+enum class EnTypeModifier {
+  on_request = 0,
+  once = 7,
+  twice = 15,  ///< a read: before and after the devices below
+};
+
+class DeviceOperation;
+
+struct OperationRow {
+  std::string_view name;
+  Kind kind;
+  OperationReturn (*perform)(Device& device, const DeviceOperation& operation);  ///< on<...>
+  Filter filter = {};
+  /// The arguments that the operation takes, and their values for this device.
+  Capability (*capability)(Device& device) = nullptr;
+  EnTypeModifier modifier = EnTypeModifier::once;
+};
+
+/// An operation that is about to run, with its arguments.
 class DeviceOperation {
  public:
-  enum class Kind { read, write, discover, association };
-  /// When re-enumeration performs an operation that isn't a write by itself.
-  enum class EnTypeModifier {
-    on_request = 0,
-    once = 7,
-    twice = 15,  ///< a read: before and after the devices below
-  };
-  struct Description {
-    std::string_view name;
-    Kind kind;
-    EnTypeModifier modifier = EnTypeModifier::once;
-    Filter filter = {};
-  };
-
   /// How an argument is meant.
   enum class EnAction { relative_default = 1, relative = 4, absolute = 8 };
   struct Argument {
@@ -82,14 +90,15 @@ class DeviceOperation {
   };
   enum class EnSetDefaultArguments { complete = 0, default_missing = 1, value_unknown = 2 };
 
+  /// By its name, which has to be that of a row.
+  explicit DeviceOperation(std::string_view name);
+  /// The row has to outlive it.
+  explicit DeviceOperation(const OperationRow& row, OperationContext context = {})
+      : row_(row), context_(std::move(context)) {}
   DeviceOperation(const DeviceOperation&) = delete;
-  DeviceOperation& operator=(const DeviceOperation&) = delete;
-  virtual ~DeviceOperation() = default;
 
-  const Description& description() const { return description_; }
-  std::string_view name() const { return description_.name; }
-  /// The arguments that the operation takes, and their values for this device.
-  virtual Capability getCapability(Device&) const { return Capability(); }
+  const OperationRow& row() const { return row_; }
+  Capability getCapability(Device& device) const { return row_.capability ? row_.capability(device) : Capability(); }
 
   /// An argument can have several values, but none of them twice.
   void SetArgument(std::string_view name, AttributeValue value, EnAction action = EnAction::absolute);
@@ -103,48 +112,50 @@ class DeviceOperation {
 
   const OperationContext& getOperationContext() const { return context_; }
 
- protected:
-  explicit DeviceOperation(Description description) : description_(std::move(description)) {}
-
  private:
   friend class Device;
-  friend class Reenumeration;
 
-  virtual OperationReturn performOn(Device& device) = 0;
   void setDefaultArguments(const Capability& parent, EnSetDefaultArguments& outcome);
 
-  Description description_;
+  const OperationRow& row_;
   std::vector<Argument> arguments_;
-  OperationContext context_;
+  const OperationContext context_;
 };
 
-template <class Type>
-class Visitor {
- public:
-  virtual ~Visitor() = default;
-  virtual OperationReturn visit(Type& device) = 0;
-};
+/// Whether the device is one that the function serves. It has run then.
+template <class Result, class Served, class... Operation>
+bool performed(Result (*function)(Served&, Operation...), Device& device, const DeviceOperation& operation,
+               OperationReturn& result) {
+  auto* const served = dynamic_cast<Served*>(&device);
+  if (!served) return false;
+  const auto run = [&] {
+    if constexpr (sizeof...(Operation) == 0)
+      return function(*served);
+    else
+      return function(*served, operation);
+  };
+  result = OperationReturn();
+  if constexpr (std::is_void_v<Result>)
+    run();
+  else
+    result = run();
+  return true;
+}
 
-/// Serves devices of these types. Performed on another it answers ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE. With
-/// Core::Device it serves all.
-template <class... Types>
-class OperationFor : public DeviceOperation, public Visitor<Types>... {
- protected:
-  using DeviceOperation::DeviceOperation;
+/// Makes plain functions the `perform` of a row. A function's first parameter says which devices it serves: those of a
+/// type, all (Core::Device&), or all that take certain commands (BMICDevice&). With a second one, `const
+/// DeviceOperation&`, it gets its arguments and context. What returns nothing has succeeded. Of several functions the
+/// first that serves the device runs; when none does, the result is ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE.
+template <auto... Functions>
+OperationReturn on(Device& device, const DeviceOperation& operation) {
+  OperationReturn result(names::ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE);
+  static_cast<void>((performed(Functions, device, operation, result) || ...));
+  return result;
+}
 
- private:
-  OperationReturn performOn(Device& device) final {
-    OperationReturn result(names::ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE);
-    static_cast<void>((visitAs<Types>(device, result) || ...));
-    return result;
-  }
-
-  template <class Type>
-  bool visitAs(Device& device, OperationReturn& result) {
-    Type* const typed = dynamic_cast<Type*>(&device);
-    if (typed) result = static_cast<Visitor<Type>&>(*this).visit(*typed);
-    return typed;
-  }
+/// The operations of a source file, known by their names as soon as the program is loaded.
+struct OperationRows {
+  OperationRows(std::initializer_list<OperationRow> rows);
 };
 
 }  // namespace Core

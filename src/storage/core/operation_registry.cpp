@@ -1,47 +1,79 @@
 #include "storage/core/operation_registry.hpp"
 
 #include <algorithm>
-#include <list>
+#include <cassert>
 #include <map>
+#include <stdexcept>
 #include <string>
 
 namespace Core {
 
 namespace {
 
+// Neither is ever destroyed: an abandoned thread may still wake up.
+
+/// Made by the first source file whose rows arrive.
+auto& known_operations() {
+  static auto& rows = *new std::map<std::string_view, const OperationRow>;
+  return rows;
+}
+
 struct TypeOperations {
-  std::list<RegisteredOperation> declared;
-  std::vector<const RegisteredOperation*> active;
+  std::vector<const OperationRow*> declared, active;
 };
 
 auto& registry() {
-  // Never destroyed: an abandoned thread may still wake up.
   static auto& types = *new std::map<std::string, TypeOperations, std::less<>>;
   return types;
 }
 
 }  // namespace
 
-void DeclareOperation(std::string_view type, const RegisteredOperation& operation, bool active) {
-  const std::string_view name = operation.description.name;
-  auto& declared = registry()[std::string(type)].declared;
-  if (std::ranges::any_of(declared, [&](const auto& known) { return known.description.name == name; })) return;
-  declared.push_back(operation);
-  if (active) Device::RegisterOperation(type, name);
+OperationRows::OperationRows(std::initializer_list<OperationRow> rows) {
+  for (const OperationRow& row : rows) {
+    [[maybe_unused]] const bool is_new = known_operations().emplace(row.name, row).second;
+    assert(is_new && "two operations have the same name");
+  }
 }
 
-const std::vector<const RegisteredOperation*>& registeredOperations(std::string_view type) {
-  static const std::vector<const RegisteredOperation*> none;
+const OperationRow& operation(std::string_view name) {
+  const auto known = known_operations().find(name);
+  if (known == known_operations().end()) throw std::logic_error("No row is called " + std::string(name));
+  return known->second;
+}
+
+std::vector<std::string_view> undeclaredOperations() {
+  std::vector<std::string_view> names;
+  for (const auto& [name, row] : known_operations()) {
+    const auto has_it = [&](const auto& type) { return std::ranges::count(type.second.declared, &row) != 0; };
+    if (std::ranges::none_of(registry(), has_it)) names.push_back(name);
+  }
+  return names;
+}
+
+DeviceOperation::DeviceOperation(std::string_view name) : DeviceOperation(operation(name)) {}
+
+void DeclareOperation(std::string_view type, const OperationRow& operation, bool active) {
+  auto& declared = registry()[std::string(type)].declared;
+  if (std::ranges::count(declared, &operation)) return;
+  declared.push_back(&operation);
+  if (active) Device::RegisterOperation(type, operation.name);
+}
+
+const std::vector<const OperationRow*>& registeredOperations(std::string_view type) {
+  static const std::vector<const OperationRow*> none;
   const auto known = registry().find(type);
   return known != registry().end() ? known->second.active : none;
 }
 
-void Device::RegisterOperation(std::string_view type, std::string_view operation) {
+bool Device::RegisterOperation(std::string_view type, std::string_view operation) {
   const auto known = registry().find(type);
-  if (known == registry().end()) return;
+  if (known == registry().end()) return false;
   auto& [declared, active] = known->second;
-  for (const RegisteredOperation& each : declared)
-    if (each.description.name == operation && !std::ranges::count(active, &each)) active.push_back(&each);
+  const auto row = std::ranges::find(declared, operation, &OperationRow::name);
+  if (row == declared.end()) return false;
+  if (!std::ranges::count(active, *row)) active.push_back(*row);
+  return true;
 }
 
 }  // namespace Core

@@ -1,11 +1,9 @@
-// Which operations a type of device has. The catalogue fills it before there are devices, and nothing changes it later:
+// Which operations there are, and which of them a type of device has. The catalogue says so before there are devices,
+// and nothing but Device::RegisterOperation changes it later:
 //
-//   Core::RegisterOperations<DiscoverPorts, ReadPortInfo>(names::ATTR_VALUE_TYPE_PORT);
-//
-// Operations run in the order in which they are switched on.
+//   Core::DeclareOperation(names::ATTR_VALUE_TYPE_PORT, Core::operation(names::OPERATION_READ_PORT_INFO), true);
 #pragma once
 
-#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -13,31 +11,15 @@
 
 namespace Core {
 
-struct RegisteredOperation {
-  DeviceOperation::Description description;
-  std::unique_ptr<DeviceOperation> (*create)();
-};
+/// By its name, which has to be that of a row.
+const OperationRow& operation(std::string_view name);
 
-/// The first declaration of a name for a type counts: a second one changes nothing.
-void DeclareOperation(std::string_view type, const RegisteredOperation& operation, bool active);
-const std::vector<const RegisteredOperation*>& registeredOperations(std::string_view type);
+/// Those that no type of device has.
+std::vector<std::string_view> undeclaredOperations();
 
-template <class Operation>
-RegisteredOperation registered() {
-  return {Operation().description(),
-          []() -> std::unique_ptr<DeviceOperation> { return std::make_unique<Operation>(); }};
-}
-
-/// Switched on at once.
-template <class... Operations>
-void RegisterOperations(std::string_view type) {
-  (DeclareOperation(type, registered<Operations>(), true), ...);
-}
-
-/// For those that wait until Device::RegisterOperation switches them on.
-template <class... Operations>
-void DeclareOperations(std::string_view type) {
-  (DeclareOperation(type, registered<Operations>(), false), ...);
-}
+/// A declared operation waits until Device::RegisterOperation switches it on, an active one is on at once. They run in
+/// the order in which they were switched on. A second declaration for the same type changes nothing.
+void DeclareOperation(std::string_view type, const OperationRow& operation, bool active);
+const std::vector<const OperationRow*>& registeredOperations(std::string_view type);
 
 }  // namespace Core

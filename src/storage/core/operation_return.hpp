@@ -19,8 +19,10 @@ class OperationReturn : public AttributeSource {
     AttributeValue value;
   };
 
-  explicit OperationReturn(std::string_view status = names::ATTR_VALUE_STATUS_SUCCESS) {
+  explicit OperationReturn(std::string_view status = names::ATTR_VALUE_STATUS_SUCCESS,
+                           std::initializer_list<Detail> details = {}) {
     Receive(names::ATTR_NAME_STATUS, status);
+    for (const Detail& detail : details) Publish(detail.name, detail.value);
   }
   /// Several requests made as one. It is false as a whole: the caller judges them one by one.
   explicit OperationReturn(std::vector<OperationReturn> results);

@@ -15,12 +15,11 @@ namespace Core {
 /// devices needs all of them read, and what decides on write operations needs all of them linked.
 class Reenumeration {
  public:
-  using Kind = DeviceOperation::Kind;
-  using Modifier = DeviceOperation::EnTypeModifier;
-
   explicit Reenumeration(const Device::ReenumeratePredicate& predicate) : predicate_(predicate) {}
 
   std::vector<OperationReturn> run(Device& device);
+  /// Makes the devices of a run that an exception ended usable again.
+  static void recover(Device& device);
 
  private:
   static constexpr int progress = 4;
@@ -36,7 +35,7 @@ class Reenumeration {
   void associate(Device& device);
   void bottomUp(Device& device);
   void registerWriteOperations(Device& device);
-  void perform(Device& device, const RegisteredOperation& operation);
+  void perform(Device& device, const OperationRow& operation);
 
   const Device::ReenumeratePredicate& predicate_;
   OperationContext context_;
@@ -67,6 +66,15 @@ std::vector<OperationReturn> Reenumeration::run(Device& device) {
   return std::move(results_);
 }
 
+void Reenumeration::recover(Device& device) {
+  std::erase_if(device.operations_, [](const auto* each) { return each->kind == Kind::write; });
+  device.write_operations_pending_ = true;
+  for (const auto& child : device.children_) {
+    child->deleted_ = false;
+    recover(*child);
+  }
+}
+
 void Reenumeration::dropAssociations(Device& device) {
   device.associations_.clear();
   forChildren(device, &Reenumeration::dropAssociations);
@@ -81,23 +89,21 @@ void Reenumeration::topDown(Device& device) {
   if (removes_stale)
     for (const auto& child : device.children_) child->deleted_ = true;
 
-  for (const RegisteredOperation* each : registeredOperations(device.type())) {
-    const auto& [name, kind, modifier, filter] = each->description;
-    if ((kind != Kind::read && kind != Kind::discover) || !device.offers(*each)) continue;
+  for (const OperationRow* each : registeredOperations(device.type())) {
+    if ((each->kind != Kind::read && each->kind != Kind::discover) || !device.offers(*each)) continue;
     device.operations_.push_back(each);
-    const bool wanted = kind == Kind::read ? predicate_.canPerformReadFor(device, name)
-                                           : predicate_.canPerformDiscoverFor(device, name);
-    if (wanted && modifier != Modifier::on_request) perform(device, *each);
+    const bool wanted = each->kind == Kind::read ? predicate_.canPerformReadFor(device, each->name)
+                                                 : predicate_.canPerformDiscoverFor(device, each->name);
+    if (wanted && each->modifier != EnTypeModifier::on_request) perform(device, *each);
   }
   if (removes_stale) device.removeStaleChildren();
   forChildren(device, &Reenumeration::topDown);
 }
 
 void Reenumeration::associate(Device& device) {
-  for (const RegisteredOperation* each : registeredOperations(device.type())) {
-    const auto& [name, kind, modifier, filter] = each->description;
-    if (kind == Kind::association && modifier != Modifier::on_request &&
-        predicate_.canPerformAssociateFor(device, name) && device.offers(*each))
+  for (const OperationRow* each : registeredOperations(device.type())) {
+    if (each->kind == Kind::association && each->modifier != EnTypeModifier::on_request &&
+        predicate_.canPerformAssociateFor(device, each->name) && device.offers(*each))
       perform(device, *each);
   }
   forChildren(device, &Reenumeration::associate);
@@ -105,10 +111,9 @@ void Reenumeration::associate(Device& device) {
 
 void Reenumeration::bottomUp(Device& device) {
   forChildren(device, &Reenumeration::bottomUp);
-  for (const RegisteredOperation* each : registeredOperations(device.type())) {
-    const auto& [name, kind, modifier, filter] = each->description;
-    if (kind == Kind::read && modifier == Modifier::twice && predicate_.canPerformReadFor(device, name) &&
-        !filter.refusal(device))
+  for (const OperationRow* each : registeredOperations(device.type())) {
+    if (each->kind == Kind::read && each->modifier == EnTypeModifier::twice &&
+        predicate_.canPerformReadFor(device, each->name) && !each->filter.refusal(device))
       perform(device, *each);
   }
 }
@@ -119,16 +124,20 @@ void Reenumeration::registerWriteOperations(Device& device) {
   forChildren(device, &Reenumeration::registerWriteOperations);
 }
 
-void Reenumeration::perform(Device& device, const RegisteredOperation& operation) {
-  const auto run = operation.create();
-  run->context_ = context_;
-  results_.push_back(device.perform(*run));
+void Reenumeration::perform(Device& device, const OperationRow& operation) {
+  DeviceOperation run(operation, context_);
+  results_.push_back(device.perform(run));
 }
 
 std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
   const Lock held = lock();
   OnBeforeReenumerateEventPublisher.Notify(getDevicePtr());
-  return Reenumeration(predicate).run(*this);
+  try {
+    return Reenumeration(predicate).run(*this);
+  } catch (...) {  // its thread was given up, and may have paused a controller that is to go on
+    Reenumeration::recover(*this);
+    throw;
+  }
 }
 
 std::vector<OperationReturn> Device::Refresh() {

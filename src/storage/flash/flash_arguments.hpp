@@ -1,7 +1,8 @@
 // What the operations that flash something have in common.
 #pragma once
 
-#include <optional>
+#include <string>
+#include <vector>
 
 #include "host/host.hpp"
 #include "storage/command/controller_command.hpp"
@@ -9,9 +10,9 @@
 
 namespace Operations {
 
-/// The image that the caller handed over by address and size; it stays the caller's. For an address of 0 with a size
-/// there is none, and the result says so.
-std::optional<host::ConstBytes> imageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result);
+/// The image that the caller handed over as ATTR_NAME_BUFFER_ADDRESS, a host::ConstBytes; it stays the caller's. Empty
+/// when there is none, and the result says so.
+host::ConstBytes imageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result);
 
 /// A whole image file. Empty when it can't be read, and the result tells why.
 std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationReturn& result);
@@ -21,10 +22,14 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
 class ActivityPause {
  public:
   explicit ActivityPause(BMICDevice& controller) : controller_(controller) {
+    const host::MustFinish pausing;  // whoever left here would leave the controller paused
     NoTransferControllerCommand<PauseBackgroundActivityTrait>()(controller_);
   }
   ActivityPause(const ActivityPause&) = delete;
-  ~ActivityPause() { NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_); }
+  ~ActivityPause() {
+    const host::MustFinish resuming;
+    NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_);
+  }
 
  private:
   BMICDevice& controller_;

@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "base/attribute_names.hpp"
+#include "storage/common/debug_logger.hpp"
 
 namespace Schema {
 
 namespace {
+
+constexpr int identification = 8;  // the log's level
 
 constexpr ControllerModel models[] = {
 #define MODEL(device, board, name, family, oemId, ...)    \
@@ -30,11 +33,16 @@ const ControllerModel* first(Fits fits) {
 
 const ControllerModel* controllerModel(std::uint32_t device, std::uint32_t board) {
   constexpr std::uint32_t maker = 0xFFFF0000;
-  return first([&](const ControllerModel& each) {
+  const ControllerModel* const model = first([&](const ControllerModel& each) {
     const bool every_board = (each.board & ~maker) == 0;
     return (each.device == 0 || each.device == device) &&
            (every_board ? each.board == (board & maker) : each.board == board);
   });
+  if (model && model->device == 0)
+    Common::DebugLogger::Log(identification,
+                             "Controller (%s) with DeviceID/SSdeviceID: 0x%08x/0x%08x not found in static table.",
+                             std::string(model->name).c_str(), device, board);
+  return model;
 }
 
 const ControllerModel* controllerModel(std::string_view name) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "storage/command/concrete_devices.hpp"
+#include "storage/command/controller_traits.hpp"
 #include "storage/core/device.hpp"
 #include "storage/schema/bmic_forward_device.hpp"
 
@@ -18,6 +19,8 @@ class PhysicalDrive : public Core::Device,
   PhysicalDrive(const std::string& handle, std::uint16_t number, EnDriveType type);
 
   std::uint16_t physicalDriveNumber() const { return number_; }
+  /// So that a command about the drive can be made of the drive itself.
+  operator PhysicalDriveAddress() const { return number_; }
   EnDriveType driveType() const { return driveType_; }
 
  private:

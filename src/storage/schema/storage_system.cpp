@@ -12,6 +12,11 @@ std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device) {
 
 std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device) { return arrayControllerFinder(device); }
 
+bool controllerHas(Core::Device& device, std::string_view flag) {
+  const auto controller = arrayControllerFinder(device);
+  return controller && controller->hasAttributeAndIsTrue(flag);
+}
+
 std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number) {
   const auto parent = device.pParent();
   const auto system = parent ? storageSystemFinder(*parent) : nullptr;

@@ -24,7 +24,8 @@ std::uint32_t chunk_size(std::size_t length) { return static_cast<std::uint32_t>
 template <class PassThrough>
 int send(OpenDeviceNode& node, LegacyIoctl request_number, PassThrough record, SCSIRequest& request) {
   const int error = SendIOCTL(node, static_cast<unsigned long>(request_number),
-                              {driver_record(record).bytes, {{offsetof(PassThrough, dataAddress), request.data}}});
+                              driver_record(record, {{offsetof(PassThrough, dataAddress), request.data}},
+                                            std::chrono::seconds(record.command.timeout)));
   if (error == 0) record.command.report(request);
   return error;
 }

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "host/watch.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/send_command.hpp"
 
@@ -75,15 +76,22 @@ void EmptyCacheFor(const std::string& handle) {
   if (CacheState* const state = find_state(handle)) state->replies.clear();
 }
 
+/// Whoever watches the thread learns which device it waits for.
+template <class Request>
+bool send_named(const std::string& handle, Request& request, bool (&send)(const std::string&, Request&)) {
+  const host::Asking device(place_in_words(handle));
+  return send(handle, request);
+}
+
 /// Sends a command whose reply is not remembered. When it may change the device, what the device said before counts no
 /// more, nor does what it says meanwhile.
 template <class Request>
 bool forward(const std::string& handle, Request& request, bool (&send)(const std::string&, Request&)) {
   bool only_reads = false;
   if constexpr (requires { request.transferType; }) only_reads = request.transferType == EnTransferType::In;
-  if (!g_commandCacheEnabled || only_reads) return send(handle, request);
+  if (!g_commandCacheEnabled || only_reads) return send_named(handle, request, send);
   EmptyCacheFor(handle);
-  const bool sent = send(handle, request);
+  const bool sent = send_named(handle, request, send);
   EmptyCacheFor(handle);
   return sent;
 }
@@ -103,7 +111,7 @@ bool answer(const std::string& handle, Request& request, bool passThrough, bool 
       return true;
   lock.unlock();
 
-  const bool sent = send(handle, request);
+  const bool sent = send_named(handle, request, send);
   if (!sent || noCache || !request.good()) return sent;
   lock.lock();
   CacheState* const state = find_state(handle);

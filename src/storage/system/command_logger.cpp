@@ -45,7 +45,7 @@ Hex low_level_status(const SCSIRequest& request) { return {static_cast<std::uint
 
 template <class... Piece>
 void log(int level, const Piece&... pieces) {
-  if (!DebugLogger::QueryIsLoggable()) return;
+  if (!DebugLogger::QueryIsLoggable(level)) return;
   std::ostringstream line;
   (line << ... << pieces);
   DebugLogger::LogMessage(level, line.str());

@@ -38,7 +38,7 @@ int CSMICommandHandler::SendCSMICommand(OpenDeviceNode& node, CsmiIoctl request,
   header.length = static_cast<std::uint32_t>(record.size());
   header.timeout = 60;
   std::ranges::copy(bytes_of(header), record.begin());
-  const int error = SendIOCTL(node, code, {record});
+  const int error = SendIOCTL(node, code, {record, {}, std::chrono::seconds(header.timeout)});
   DebugLogger::Log(DebugLogger::csmi, "CSMI(Opcode: 0x%08X) Status: %s, ReturnCode: 0x%08X, LLError: 0x%08X", code,
                    error == 0 ? "OK" : "Failed", record_at<Csmi_Header>(record).returnCode.value(),
                    static_cast<unsigned>(error));

@@ -60,6 +60,17 @@ Protocol getDeviceProtocol(std::string_view handle) {
   return Protocol{number_in<std::uint16_t>(device_field(handle, DeviceField::protocol)).value_or(0)};
 }
 
+std::string place_in_words(std::string_view handle) {
+  std::string words = "the controller ";
+  if (device_field(handle, DeviceField::device_type) != "ARRAY_CONTROLLER")
+    words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind " + words;
+  words += device_field(handle, DeviceField::unique_key);
+  const std::string location = lower_case(device_field(handle, DeviceField::pci_location));
+  if (location.size() != 10) return words;
+  return words + " at PCI address " + location.substr(0, 4) + ':' + location.substr(4, 2) + ':' +
+         location.substr(6, 2) + '.' + location.substr(9);
+}
+
 std::string getDeviceUniqueKey(std::string_view handle) {
   return std::string(device_field(handle, DeviceField::unique_key));
 }

@@ -78,6 +78,10 @@ PropertyTable toPropertyTable(std::string_view handle);
 std::string_view device_field(std::string_view handle, DeviceField field);
 Protocol getDeviceProtocol(std::string_view handle);
 
+/// What a person finds the device by: "the controller nqnka0 at PCI address 0000:0b:00.0", or "the device at
+/// CISS:0000000000000001 behind" it. The driver's name and the adapter's number make one word.
+std::string place_in_words(std::string_view handle);
+
 // What a field lacks or has in another form reads as empty or 0.
 std::string getDeviceUniqueKey(std::string_view handle);
 std::uint16_t getDeviceIndex(std::string_view handle);

@@ -45,7 +45,7 @@ int Nvme_AdminPassthru(host::ManagementSession& adapter, Nvme_PassThrough& block
   if (data.size() > std::numeric_limits<std::uint32_t>::max()) return -EINVAL;
   block.dataLength = static_cast<std::uint32_t>(data.size());
   le32 command = 1;
-  host::Record record = driver_record(block);
+  host::Record record = driver_record(block, {}, std::chrono::milliseconds(block.timeout / 1000));
   if (!data.empty()) record.attachments = {{offsetof(Nvme_PassThrough, dataAddress), data}};
   if (const int error = adapter.invoke(17, {driver_record(command), std::move(record)})) return error;
   return block.driverStatus != 0 ? static_cast<int>(block.driverStatus.value()) : block.commandStatus();

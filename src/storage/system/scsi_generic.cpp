@@ -43,10 +43,11 @@ int send_plain(OpenDeviceNode& node, std::uint32_t milliseconds, SCSIRequest& re
                            .dataLength = static_cast<std::uint32_t>(request.data.size()),
                            .timeout = milliseconds};
   const int error = SendIOCTL(node, scsi_generic_ioctl,
-                              {driver_record(record).bytes,
-                               {{offsetof(ScsiGeneric_Plain, data), request.data},
-                                {offsetof(ScsiGeneric_Plain, cdb), host::outgoing(request.cdb)},
-                                {offsetof(ScsiGeneric_Plain, sense), sense}}});
+                              driver_record(record,
+                                            {{offsetof(ScsiGeneric_Plain, data), request.data},
+                                             {offsetof(ScsiGeneric_Plain, cdb), host::outgoing(request.cdb)},
+                                             {offsetof(ScsiGeneric_Plain, sense), sense}},
+                                            std::chrono::milliseconds(milliseconds)));
   request.scsiStatus = record.scsiStatus;
   return verdict(error, "host", record.hostStatus, record.driverStatus);
 }
@@ -64,11 +65,12 @@ int send_to_block_layer(OpenDeviceNode& node, std::uint32_t milliseconds, SCSIRe
                            .inLength = static_cast<std::uint32_t>(in.size()),
                            .timeout = milliseconds};
   const int error = SendIOCTL(node, scsi_generic_ioctl,
-                              {driver_record(record).bytes,
-                               {{offsetof(ScsiGeneric_Block, cdb), host::outgoing(request.cdb)},
-                                {offsetof(ScsiGeneric_Block, sense), request.sense},
-                                {offsetof(ScsiGeneric_Block, outData), out},
-                                {offsetof(ScsiGeneric_Block, inData), in}}});
+                              driver_record(record,
+                                            {{offsetof(ScsiGeneric_Block, cdb), host::outgoing(request.cdb)},
+                                             {offsetof(ScsiGeneric_Block, sense), request.sense},
+                                             {offsetof(ScsiGeneric_Block, outData), out},
+                                             {offsetof(ScsiGeneric_Block, inData), in}},
+                                            std::chrono::milliseconds(milliseconds)));
   request.scsiStatus = static_cast<std::uint8_t>(record.scsiStatus);
   return verdict(error, "transport", record.transportStatus, record.driverStatus);
 }

@@ -42,7 +42,7 @@ const char* name_of(Protocol protocol) {
 }
 
 void log_road(const OpenDeviceNode& node, const Target& target) {
-  if (!DebugLogger::QueryIsLoggable()) return;
+  if (!DebugLogger::QueryIsLoggable(DebugLogger::scsi)) return;
   const std::string address(target.address), parent(target.parentAddress);
   DebugLogger::Log(DebugLogger::scsi, "Protocol (%s) Address: %s", name_of(target.protocol), address.c_str());
   if (parent != address) DebugLogger::Log(DebugLogger::scsi, "Parent Protocol Address: %s", parent.c_str());

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <map>
 #include <optional>
+#include <sstream>
 
 #include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
@@ -26,6 +27,16 @@ using Core::SysMod::Protocol;
 
 constexpr int adapters = 0x2000;
 constexpr std::string_view array_controller = "ARRAY_CONTROLLER";
+
+/// Tells the log how a driver answered, so that an empty list of controllers can be explained.
+template <class... Answer>
+void log_road(std::string_view road, const Answer&... answer) {
+  if (!DebugLogger::QueryIsLoggable(DebugLogger::roads)) return;
+  std::ostringstream line;
+  line << "Asked " << road << " for controllers: ";
+  (line << ... << answer);
+  DebugLogger::LogMessage(DebugLogger::roads, line.str(), false);
+}
 
 template <class... Numbers>
 std::string printed(const char* format, Numbers... numbers) {
@@ -69,6 +80,7 @@ std::string swapIDBytes(std::string_view digits) {
 
 /// Completes what only the driver's node tells. False when it can't be opened.
 bool ProcessCandidateKestroArray(PropertyTable& fields) {
+  const host::Asking controller(Core::SysMod::place_in_words(toDeviceInfo(fields)));
   OpenDeviceNode node = OpenDeviceNode::at(fields[DeviceField::node]);
   if (!node.isOpen()) return false;
   const auto tells = [&](LegacyIoctl question, auto& answer) {
@@ -120,8 +132,10 @@ void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDisco
   for (const std::string driver : {"zciss", "qnka", "qnvka", "qndka"}) {
     const bool oldest = driver == "zciss";
     const std::string folder = "/proc/driver/" + driver;
+    unsigned listed = 0;
     for (const std::string& name : host::machine().list_entries(folder)) {
       if (!name.starts_with(driver)) continue;
+      ++listed;
       PropertyTable fields = controller_behind(Protocol::CISS, driver, name);
       read_entry(host::machine().read_entry(folder + '/' + name).value_or(""), !oldest, fields);
       if (fields[DeviceField::pci_id].empty()) {
@@ -137,16 +151,26 @@ void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDisco
       }
       if (!mayDiscover(fields)) continue;
       fields[DeviceField::node] = oldest ? "/dev/zciss-c" + name.substr(driver.size()) + "d0" : "/dev/" + name;
-      if (ProcessCandidateKestroArray(fields)) handles.push_back(toDeviceInfo(fields));
+      if (ProcessCandidateKestroArray(fields))
+        handles.push_back(toDeviceInfo(fields));
+      else
+        log_road(fields[DeviceField::node], "it can't be opened");
     }
+    log_road(folder, listed, " listed");
   }
 }
 
 void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const AdapterFilter& mayDiscover,
                                      const host::ManagementSignature& signature, Protocol protocol,
                                      const std::string& prefix) {
+  const host::Asking its_driver("the driver " + prefix);
   Native_DriverInfo driver{};
-  const unsigned expected = EnumerateStorageAdaptersViaNativeDriver(signature, driver);
+  int error = 0;
+  const unsigned expected = EnumerateStorageAdaptersViaNativeDriver(signature, driver, error);
+  if (error == 0)
+    log_road(signature.name, expected, " listed");
+  else
+    log_road(signature.name, "no answer, status ", error);
   unsigned added = 0;
   for (std::size_t i = 0; expected != 0 && i < std::size(driver.adapters); ++i) {
     const Native_AdapterInfo& adapter = driver.adapters[i];

@@ -87,9 +87,9 @@ TEST_F(HostFlash, NeverTakesAFailureForSuccess) {
 
 TEST_F(HostFlash, LetsHotplugEventsGoOnWhateverHappens) {
   hardware->on_call = [](const std::string& call) {
-    if (call.starts_with("SEP_Flash")) throw SafeTask::Abandoned();
+    if (call.starts_with("SEP_Flash")) throw host::Abandoned();
   };
-  EXPECT_THROW(flash({"processor"}), SafeTask::Abandoned);
+  EXPECT_THROW(flash({"processor"}), host::Abandoned);
   EXPECT_EQ(commands(), pause + ", " + resume);
 
   write_file("7473657000.bin", "");

@@ -259,7 +259,7 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
     if (id != "a") return;
     driver.wait();
     left.set_value();
-    throw SafeTask::Abandoned();  // as the next heartbeat does
+    throw host::Abandoned();  // as a call does that comes back at last
   };
   const auto impatient = [](int count, char** words) {
     return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.005}).run(count, words);

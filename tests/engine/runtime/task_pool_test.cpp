@@ -22,7 +22,16 @@ std::shared_ptr<SafeTask> task(std::function<void(Task&)> work, SafeTask::Period
   return std::make_shared<Task>(longest_silence, std::move(work));
 }
 
+/// What a task does on the machine.
+void call_driver(std::function<void()> call, SafeTask::Period time_limit = {}) {
+  host::watched("the driver", time_limit, [&] {
+    call();
+    return true;
+  });
+}
+
 TEST(TaskPool, RunsItsTasksInOrderWhateverTheyThrow) {
+  const auto takes = [](SafeTask::Period time) { return [=] { std::this_thread::sleep_for(time); }; };
   std::string order;
   const bool complete = TaskPool(true, {.refresh = 1ms})
                             .run({
@@ -30,47 +39,64 @@ TEST(TaskPool, RunsItsTasksInOrderWhateverTheyThrow) {
                                 task([&](Task&) { throw std::runtime_error("b"); }),
                                 task([&](Task& self) {
                                   const PeriodGuard patience(self, 10s);
-                                  std::this_thread::sleep_for(50ms);
+                                  takes(50ms)();
                                   order += "c";
                                 }),
+                                task([&](Task&) {
+                                  call_driver(takes(50ms), 10s);
+                                  order += "d";
+                                }),
                                 task(
-                                    [&](Task& self) {
-                                      for (int beat = 0; beat < 20; ++beat) {
-                                        std::this_thread::sleep_for(2ms);
-                                        self.heartbeat();
-                                      }
-                                      order += "d";
+                                    [&](Task&) {
+                                      for (int call = 0; call < 20; ++call) call_driver(takes(15ms));
+                                      order += "e";
                                     },
                                     200ms),
                             });
   EXPECT_TRUE(complete);
-  EXPECT_EQ(order, "acd");
+  EXPECT_EQ(order, "acde");
 }
 
 TEST(TaskPool, GivesUpATaskThatHangsAndGoesOnWithTheNext) {
   std::promise<void> driver_returns;
-  auto outcome = std::make_shared<std::promise<std::string>>();
+  auto steps = std::make_shared<std::promise<std::string>>();
+  const auto hanging = task([steps, driver = driver_returns.get_future().share()](Task&) {
+    std::string done;
+    try {
+      {
+        const host::MustFinish so_that_it_ends;
+        call_driver([&] { driver.wait(); });
+        done = "switched off, ";
+      }
+      try {
+        call_driver([&] { done += "went on, "; });
+      } catch (const std::exception&) {
+        done += "took it for a failure, ";
+      }
+    } catch (const host::Abandoned&) {
+      const host::MustFinish its_end;
+      call_driver([&] { done += "switched on"; });
+    }
+    steps->set_value(done);
+  });
   bool next = false;
-  const bool complete = TaskPool(true, {.refresh = 1ms})
-                            .run({
-                                task([outcome, driver = driver_returns.get_future().share()](Task& self) {
-                                  driver.wait();
-                                  try {
-                                    self.heartbeat();
-                                    outcome->set_value("went on");
-                                  } catch (const std::exception&) {
-                                    outcome->set_value("took it for a failure");
-                                  } catch (const SafeTask::Abandoned&) {
-                                    outcome->set_value("left");
-                                    throw;
-                                  }
-                                }),
-                                task([&](Task&) { next = true; }),
-                            });
-  EXPECT_FALSE(complete);
+  EXPECT_FALSE(TaskPool(true, {.refresh = 1ms}).run({hanging, task([&](Task&) { next = true; })}));
   EXPECT_TRUE(next);
+  EXPECT_EQ(hanging->silent_device(), "the driver");
   driver_returns.set_value();
-  EXPECT_EQ(outcome->get_future().get(), "left");
+  EXPECT_EQ(steps->get_future().get(), "switched off, switched on");
+}
+
+/// Whenever the pool happens to look, a command that is given 30 seconds can fail by itself before its task is given
+/// up.
+TEST(TaskPool, GivesUpATaskOf30SecondsAfter36To38) {
+  const TaskWatch watch;
+  for (SafeTask::Period first_look = 0s; first_look < watch.refresh; first_look += 100ms) {
+    SafeTask::Period look = first_look;
+    while (!watch.is_too_long(look, 30s)) look += watch.refresh;
+    EXPECT_GE(look, 36s);
+    EXPECT_LE(look, 38s);
+  }
 }
 
 TEST(TaskPool, WaitsForSilentTasksWhenTold) {

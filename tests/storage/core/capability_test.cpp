@@ -39,11 +39,9 @@ TEST(Capability, IsPrintedAsATree) {
                                        indent(7) + "Instance: red\n" + indent(7) + "Instance:\t blue (default)\n");
 }
 
-struct Paint : Core::OperationFor<Core::Device> {
-  Paint() : OperationFor({"paint", Kind::write}) {}
-  Capability getCapability(Core::Device&) const override { return tree(); }
-  Core::OperationReturn visit(Core::Device&) override { return Core::OperationReturn(); }
-};
+void do_nothing(Core::Device&) {}
+const Core::OperationRow paint_row = {
+    "paint", Core::Kind::write, Core::on<do_nothing>, {}, [](Core::Device&) { return tree(); }};
 
 struct Wall : Core::Device {
   Wall() : Device("wall") {}
@@ -62,7 +60,7 @@ TEST(DeviceOperation, TakesItsDefaultArguments) {
                {"small", Outcome::complete, "8 size=small, 4 colour=red, 1 colour=blue, "},
                {"none", Outcome::value_unknown, "8 size=none, 4 colour=red, 1 colour=blue, "}};
   for (const auto& each : cases) {
-    Paint paint;
+    Core::DeviceOperation paint(paint_row);
     if (each.size) paint.SetArgument("size", each.size);
     EXPECT_EQ(paint.setDefaultArguments(wall), each.outcome);
     std::string arguments;

@@ -19,7 +19,9 @@ namespace {
 
 using Core::AttributeSource;
 using Core::Device;
-using Core::OperationFor;
+using Core::DeviceOperation;
+using Core::Kind;
+using Core::on;
 using Core::OperationReturn;
 using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
 
@@ -27,8 +29,9 @@ using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
 struct Hardware {
   std::map<int, DriveStatus> drives;
   std::set<int> silent;  ///< drives that don't answer
+  int hanging = -1;      ///< the drive at which the thread is given up
   std::set<int> members;
-  int flashed_bytes = 0;
+  std::size_t flashed_bytes = 0;
 
   std::optional<Reply<DriveStatus>> identify(int drive, OperationReturn& result) const {
     if (!silent.contains(drive)) return Reply<DriveStatus>(bytes_of(drives.at(drive)));
@@ -75,38 +78,23 @@ struct Array : Device {
   void UpdateWith(const Device& found) override { members = dynamic_cast<const Array&>(found).members; }
 };
 
-struct DiscoverController : OperationFor<Root> {
-  DiscoverController() : OperationFor({names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover}) {}
-  OperationReturn visit(Root& root) override {
-    root.receive(std::make_shared<Controller>());
-    return OperationReturn();
-  }
-};
+void discover_controller(Root& root) { root.receive(std::make_shared<Controller>()); }
 
-struct DiscoverArray : OperationFor<Controller> {
-  DiscoverArray() : OperationFor({names::OPERATION_DISCOVER_ARRAYS, Kind::discover}) {}
-  OperationReturn visit(Controller& controller) override {
-    if (!hardware.members.empty()) controller.receive(std::make_shared<Array>(hardware.members));
-    return OperationReturn();
-  }
-};
+void discover_array(Controller& controller) {
+  if (!hardware.members.empty()) controller.receive(std::make_shared<Array>(hardware.members));
+}
 
-struct DiscoverDrives : OperationFor<Controller> {
-  DiscoverDrives() : OperationFor({names::OPERATION_DISCOVER_PHYSICAL_DRIVES, Kind::discover}) {}
-  OperationReturn visit(Controller& controller) override {
-    for (const auto& [number, status] : hardware.drives) controller.receive(std::make_shared<Drive>(number));
-    return OperationReturn();
+void discover_drives(Controller& controller) {
+  for (const auto& [number, status] : hardware.drives) {
+    if (number == hardware.hanging) throw host::Abandoned();
+    controller.receive(std::make_shared<Drive>(number));
   }
-};
+}
 
-struct ReadController : OperationFor<Controller> {
-  ReadController() : OperationFor({names::OPERATION_READ_ARRAY_CONTROLLER_INFO, Kind::read, EnTypeModifier::twice}) {}
-  OperationReturn visit(Controller& controller) override {
-    if (getOperationContext().isBottomUp)
-      controller.Publish(names::ATTR_NAME_PHYSICAL_DRIVE_COUNT, Core::findDown<Drive>(controller).size());
-    return OperationReturn();
-  }
-};
+void read_controller(Controller& controller, const DeviceOperation& operation) {
+  if (operation.getOperationContext().isBottomUp)
+    controller.Publish(names::ATTR_NAME_PHYSICAL_DRIVE_COUNT, Core::findDown<Drive>(controller).size());
+}
 
 constexpr Core::Code reasons[] = {{0, names::ATTR_VALUE_STATUS_OK}, {7, names::ATTR_VALUE_STATUS_FAILED}};
 constexpr Core::Rule<DriveStatus> drive_rules[] = {
@@ -123,24 +111,17 @@ constexpr Core::Rule<DriveStatus> drive_rules[] = {
     {names::ATTR_NAME_NCQ_SUPPORTED, [](const DriveStatus& status) { return status.bDeviceFlags > 8; }},
 };
 
-struct ReadDrive : OperationFor<Drive> {
-  ReadDrive() : OperationFor({names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read}) {}
-  OperationReturn visit(Drive& drive) override {
-    OperationReturn result;
-    if (const auto status = hardware.identify(drive.number, result)) Core::publish(drive, **status, drive_rules);
-    return result;
-  }
-};
+OperationReturn read_drive(Drive& drive) {
+  OperationReturn result;
+  if (const auto status = hardware.identify(drive.number, result)) Core::publish(drive, **status, drive_rules);
+  return result;
+}
 
-struct AssociateArray : OperationFor<Array> {
-  AssociateArray() : OperationFor({names::OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE, Kind::association}) {}
-  OperationReturn visit(Array& array) override {
-    Core::buildAssociation<Drive>(array, names::ASSOCIATION_DATA_DRIVE, Core::Listing::both,
-                                  *Core::findUp<Controller>(array),
-                                  [&](const Drive& drive) { return array.members.contains(drive.number); });
-    return OperationReturn();
-  }
-};
+void associate_array(Array& array) {
+  Core::buildAssociation<Drive>(array, names::ASSOCIATION_DATA_DRIVE, Core::Listing::both,
+                                *Core::findUp<Controller>(array),
+                                [&](const Drive& drive) { return array.members.contains(drive.number); });
+}
 
 bool is_broken(Device& drive) { return !drive.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK); }
 bool is_in_array(Device& drive) { return drive.hasAssociation(names::ASSOCIATION_DATA_DRIVE); }
@@ -148,34 +129,44 @@ bool is_in_array(Device& drive) { return drive.hasAssociation(names::ASSOCIATION
 const Core::Filter drive_works{{is_broken, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE, "The drive is not OK"}};
 const Core::Filter drive_is_free{{is_in_array, names::ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN}};
 
-struct FlashDrive : OperationFor<Drive> {
-  FlashDrive()
-      : OperationFor({.name = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE,
-                      .kind = Kind::write,
-                      .filter = drive_works + drive_is_free}) {}
-  OperationReturn visit(Drive&) override {
-    OperationReturn result;
-    if (!hasArgument(names::ATTR_NAME_BUFFER_SIZE))
-      result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                  {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE}});
-    else
-      hardware.flashed_bytes += std::stoi(getArgValue(names::ATTR_NAME_BUFFER_SIZE));
-    return result;
-  }
-};
+OperationReturn flash_drive(Drive&, const DeviceOperation& operation) {
+  OperationReturn result;
+  if (!operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS))
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
+                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS}});
+  else
+    hardware.flashed_bytes += operation.getArgAnyValue(names::ATTR_NAME_BUFFER_ADDRESS).get<host::ConstBytes>().size();
+  return result;
+}
 
-struct Locate : OperationFor<Device> {
-  Locate() : OperationFor({names::OPERATION_SEND_ATA_COMMAND, Kind::read, EnTypeModifier::on_request}) {}
-  OperationReturn visit(Device&) override { return OperationReturn(); }
+void locate(Device&) {}
+void count_drive(Drive& drive) { drive.Publish("counted as", "drive"); }
+void count_array(Array& array) { array.Publish("counted as", "array"); }
+
+const Core::OperationRow rows[] = {
+    {names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover, on<discover_controller>},
+    {.name = names::OPERATION_READ_ARRAY_CONTROLLER_INFO,
+     .kind = Kind::read,
+     .perform = on<read_controller>,
+     .modifier = Core::EnTypeModifier::twice},
+    {names::OPERATION_DISCOVER_ARRAYS, Kind::discover, on<discover_array>},
+    {names::OPERATION_DISCOVER_PHYSICAL_DRIVES, Kind::discover, on<discover_drives>},
+    {names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, Kind::write, on<flash_drive>, drive_works + drive_is_free},
+    {names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read, on<read_drive>},
+    {.name = names::OPERATION_SEND_ATA_COMMAND,
+     .kind = Kind::read,
+     .perform = on<locate>,
+     .modifier = Core::EnTypeModifier::on_request},
+    {names::OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE, Kind::association, on<associate_array>},
 };
+const Core::OperationRow &discover_row = rows[0], &read_drive_row = rows[5];
 
 class DeviceTree : public testing::Test {
  protected:
   DeviceTree() {
-    Core::RegisterOperations<DiscoverController>("test root");
-    Core::RegisterOperations<ReadController, DiscoverArray, DiscoverDrives>("test controller");
-    Core::RegisterOperations<FlashDrive, ReadDrive, Locate>("test drive");
-    Core::RegisterOperations<AssociateArray>("test array");
+    constexpr const char* types[] = {"test root",  "test controller", "test controller", "test controller",
+                                     "test drive", "test drive",      "test drive",      "test array"};
+    for (std::size_t i = 0; i < std::size(rows); ++i) Core::DeclareOperation(types[i], rows[i], true);
     DriveStatus status{};
     std::ranges::copy("Model X  ", status.sDriveModel);
     status.wLogicalBlockSize = 4096;
@@ -248,10 +239,20 @@ TEST_F(DeviceTree, FollowsTheHardware) {
   EXPECT_EQ(results[4].getValueFor(names::ATTR_NAME_LOW_LEVEL_STATUS), "-5");
 
   EXPECT_EQ(root->find("C,PD:2"), nullptr);
-  ReadDrive read;
+  DeviceOperation read(read_drive_row);
   const OperationReturn refused = gone->perform(read);
   EXPECT_EQ(steps({refused}), Texts{"C,PD:2 OPERATION_READ_PHYSICAL_DRIVE_INFO FAILED"});
   EXPECT_TRUE(refused.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_DELETED));
+}
+
+TEST_F(DeviceTree, StaysAsItWasWhenItsThreadIsGivenUp) {
+  root->Reenumerate();
+  const auto controller = root->find("C");
+  hardware.hanging = 2;
+  EXPECT_THROW(root->Reenumerate(), host::Abandoned);
+  EXPECT_EQ(root->find("C"), controller);
+  ASSERT_TRUE(root->find("C,PD:3"));
+  EXPECT_TRUE(root->find("C,PD:3")->hasOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE));
 }
 
 TEST_F(DeviceTree, TakesInWholeBranches) {
@@ -294,12 +295,13 @@ TEST_F(DeviceTree, OffersOrRefusesWriteOperations) {
                          names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE}));
   EXPECT_TRUE(drive->perform(*drive->getOperation(names::OPERATION_SEND_ATA_COMMAND)));
   const auto flash = drive->getOperation(names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE);
-  flash->SetArgument(names::ATTR_NAME_BUFFER_SIZE, 512);
+  constexpr std::uint8_t image[512] = {};
+  flash->SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
   EXPECT_TRUE(drive->perform(*flash));
   EXPECT_EQ(hardware.flashed_bytes, 512);
   const OperationReturn second = drive->perform(*flash);  // the argument held for one run
   EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_ARGUMENT_MISSING));
-  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_SIZE));
+  EXPECT_TRUE(second.hasAttributeAndIs(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS));
   const OperationReturn misplaced = root->perform(*flash);
   EXPECT_TRUE(misplaced.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE));
 }
@@ -329,13 +331,26 @@ TEST_F(DeviceTree, DoesOnlyWhatThePredicateAllows) {
   EXPECT_EQ(controller->operations().size(), 3u);
 }
 
+TEST_F(DeviceTree, TakesTheFunctionThatServesADevice) {
+  const Core::OperationRow count = {"count", Kind::read, on<count_drive, count_array, locate>};
+  root->Reenumerate();
+  const std::pair<const char*, std::string_view> cases[] = {{"C,PD:1", "drive"}, {"C,A:1", "array"}, {"C", ""}};
+  for (const auto& [id, counted] : cases) {
+    DeviceOperation operation(count);
+    EXPECT_TRUE(root->find(id)->perform(operation));
+    EXPECT_EQ(root->find(id)->getValueFor("counted as"), counted);
+  }
+}
+
 TEST_F(DeviceTree, RunsDeclaredOperationsOnceTheyAreSwitchedOn) {
-  Core::DeclareOperations<DiscoverController>("test other");
-  Core::RegisterOperations<DiscoverController>("test other");
+  constexpr std::string_view discover = names::OPERATION_DISCOVER_ARRAY_CONTROLLERS;
+  Core::DeclareOperation("test other", discover_row, false);
+  Core::DeclareOperation("test other", discover_row, true);
   EXPECT_TRUE(Core::registeredOperations("test other").empty());
-  for (const auto name : {names::OPERATION_DISCOVER_ARRAYS, names::OPERATION_DISCOVER_ARRAY_CONTROLLERS,
-                          names::OPERATION_DISCOVER_ARRAY_CONTROLLERS})
-    Device::RegisterOperation("test other", name);
+  EXPECT_FALSE(Device::RegisterOperation("test other", names::OPERATION_DISCOVER_ARRAYS));
+  EXPECT_FALSE(Device::RegisterOperation("test unknown", discover));
+  EXPECT_TRUE(Device::RegisterOperation("test other", discover));
+  EXPECT_TRUE(Device::RegisterOperation("test other", discover));
   EXPECT_EQ(Core::registeredOperations("test other").size(), 1u);
 }
 
@@ -350,7 +365,7 @@ TEST_F(DeviceTree, LogsFailedOperations) {
   Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
   Interface::VantleMod::InitializeModule(true);
   Interface::VantleMod::InitializeModule(false);
-  ReadDrive misplaced;
+  DeviceOperation misplaced(read_drive_row);
   const OperationReturn result = root->perform(misplaced);
   Common::DebugLogger::UnRegisterAllDebugOutputStreams();
   EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));

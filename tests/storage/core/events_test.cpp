@@ -23,13 +23,8 @@ struct Port : Device {
   std::string toStringImpl() const override { return "P"; }
 };
 
-struct ReadPort : Core::OperationFor<Port> {
-  ReadPort() : OperationFor({names::OPERATION_READ_PORT_INFO, Kind::read}) {}
-  Core::OperationReturn visit(Port&) override {
-    steps.push_back("read");
-    return Core::OperationReturn();
-  }
-};
+void read_port(Port&) { steps.push_back("read"); }
+const Core::OperationRow port_row = {"read port", Core::Kind::read, Core::on<read_port>};
 
 struct Listener : Core::DeviceEventSubscriber {
   explicit Listener(std::string text) : name(std::move(text)) {}
@@ -38,7 +33,7 @@ struct Listener : Core::DeviceEventSubscriber {
 };
 
 TEST(DeviceEvents, ComeBeforeADeviceIsReenumerated) {
-  Core::RegisterOperations<ReadPort>("test port");
+  Core::DeclareOperation("test port", port_row, true);
   constexpr std::string_view before = names::ATTR_VALUE_DEVICE_EVENT_TYPE_BEFORE_REENUMERATE;
   const auto first = std::make_shared<Listener>("first ");
   EXPECT_TRUE(Core::AddDeviceEventSubscriber(before, first));

@@ -2,15 +2,16 @@
 #include <gtest/gtest.h>
 
 #include "simulator/kestro_array.hpp"
-#include "storage/flash/write_background_activity.hpp"
-#include "storage/flash/write_flash_array_controller_firmware.hpp"
+#include "storage/core/operation_registry.hpp"
+#include "storage/schema/array_controller.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/roads.hpp"
 
 namespace {
 
-using namespace Operations;
+constexpr std::string_view flashing = names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
+                           pausing = names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE;
 
 class ControllerOperations : public testing::Test {
  protected:
@@ -54,8 +55,8 @@ TEST_F(ControllerOperations, AreRefusedForAReason) {
       {names::ATTR_NAME_ENCRYPTION_FW_LOCKED, is_set, names::ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED,
        names::ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK},
   };
-  const auto reason = [&](const Core::DeviceOperation& operation) {
-    const auto refusal = operation.description().filter.refusal(*controller);
+  const auto reason = [&](std::string_view operation) {
+    const auto refusal = Core::operation(operation).filter.refusal(*controller);
     return refusal ? refusal->getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON) : "";
   };
   for (const auto& [attribute, value, flash, pause] : cases) {  // each adds to those before it
@@ -63,8 +64,8 @@ TEST_F(ControllerOperations, AreRefusedForAReason) {
       controller->PublishFlag(attribute, true);
     else
       controller->Publish(attribute, value);
-    EXPECT_EQ(reason(WriteFlashArrayControllerFirmware()), flash) << attribute;
-    EXPECT_EQ(reason(WriteBackgroundActivity()), pause) << attribute;
+    EXPECT_EQ(reason(flashing), flash) << attribute;
+    EXPECT_EQ(reason(pausing), pause) << attribute;
   }
 }
 
@@ -74,9 +75,8 @@ TEST_F(ControllerOperations, DoNotDisturbAnActivation) {
        {names::ATTR_VALUE_OFA_STATUS_INITIATE_PENDING, names::ATTR_VALUE_OFA_STATUS_FLUSHING,
         names::ATTR_VALUE_OFA_STATUS_INITIATE_DELAYING}) {
     controller->Publish(names::ATTR_NAME_OFA_STATUS, state);
-    WriteFlashArrayControllerFirmware flash;
-    flash.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image.data());
-    flash.SetArgument(names::ATTR_NAME_BUFFER_SIZE, image.size());
+    Core::DeviceOperation flash(flashing);
+    flash.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, host::ConstBytes(image));
     EXPECT_EQ(controller->perform(flash).getValueFor(names::ATTR_NAME_OPERATION_FAILURE_REASON),
               names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING)
         << state;
@@ -87,19 +87,19 @@ TEST_F(ControllerOperations, DoNotDisturbAnActivation) {
 TEST_F(ControllerOperations, NumberTheSegmentsOfAnImage) {
   using Texts = std::vector<std::string>;
   constexpr std::size_t segment = 16384;
-  const auto flash = [&](const void* image, std::size_t size, std::string_view option = "") {
-    WriteFlashArrayControllerFirmware operation;
+  const auto flash = [&](Core::AttributeValue image, std::string_view option = "") {
+    Core::DeviceOperation operation(flashing);
     operation.SetArgument(names::ATTR_NAME_BUFFER_ADDRESS, image);
-    operation.SetArgument(names::ATTR_NAME_BUFFER_SIZE, size);
     if (!option.empty()) operation.SetArgument(names::ATTR_NAME_TOFU, option);
     return controller->perform(operation).getValueFor(names::ATTR_NAME_STATUS);
   };
-  EXPECT_EQ(flash(nullptr, 1), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  EXPECT_EQ(flash(host::ConstBytes()), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID) << "nothing would be flashed";
+  EXPECT_EQ(flash("a text"), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   const simulator::Bytes image = simulator::firmware_image("controller", "5.10", 299 * segment + 1);
-  EXPECT_EQ(flash(image.data(), 0xFFFF * segment + 1), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  EXPECT_EQ(flash(host::ConstBytes(image.data(), 0xFFFF * segment + 1)), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   EXPECT_EQ(sent(), Texts());
 
-  EXPECT_EQ(flash(image.data(), image.size(), names::ATTR_VALUE_TOFU_ENABLE), names::ATTR_VALUE_STATUS_SUCCESS);
+  EXPECT_EQ(flash(host::ConstBytes(image), names::ATTR_VALUE_TOFU_ENABLE), names::ATTR_VALUE_STATUS_SUCCESS);
   const Texts commands = sent();
   ASSERT_EQ(commands.size(), 304);
   EXPECT_EQ(commands[0], "00000000 98");
@@ -113,7 +113,7 @@ TEST_F(ControllerOperations, NumberTheSegmentsOfAnImage) {
 
 TEST_F(ControllerOperations, PauseAndResumeWorkInTheBackground) {
   const auto run = [&](std::string_view state, std::string_view hotplug) {
-    WriteBackgroundActivity operation;
+    Core::DeviceOperation operation(pausing);
     if (!state.empty()) operation.SetArgument(names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE, state);
     if (!hotplug.empty()) operation.SetArgument(names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, hotplug);
     return controller->perform(operation).getValueFor(names::ATTR_NAME_STATUS);

@@ -1,7 +1,7 @@
 // What a RAID controller is and how it is, as a read of it tells.
 #include "storage/core/capability_mask.hpp"
-#include "storage/operations/read/controller/read_ofa_status.hpp"
-#include "storage/operations/settings/write_bus_rescan_type.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/schema/array_controller.hpp"
 #include "tests/storage/operations/told_controller.hpp"
 
 namespace {
@@ -32,7 +32,7 @@ TEST(ControllerIdentity, IsAskedForOnce) {
                                                      identify}));
   auto& controller = machine->device<KestroArray>("controller");
   EXPECT_EQ(controller.disk_searches, 1);
-  Operations::WriteBusRescanType search;
+  Core::DeviceOperation search(OPERATION_WRITE_BUS_RESCAN_TYPE);
   for (const std::string_view type :
        {ATTR_VALUE_BUS_RESCAN_TYPE_DISCOVERY_DISABLED, ATTR_VALUE_BUS_RESCAN_TYPE_ALL_ENABLED}) {
     search.SetArgument(ATTR_NAME_BUS_RESCAN_TYPE, type);
@@ -412,7 +412,7 @@ TEST(ControllerIdentity, TellsHowFarTheActivationOfNewFirmwareIs) {
   Core::Device& controller = *root->children().front();
   EXPECT_FALSE(Schema::willActivateFirmware(controller));
   machine->device<KestroArray>("controller").tells<Status>(activation, 3).bCurrentStatus = 6;
-  Operations::ReadOFAStatus status;
+  Core::DeviceOperation status(OPERATION_READ_CONTROLLER_OFA_STATUS);
   EXPECT_TRUE(controller.perform(status));
   EXPECT_TRUE(Schema::willActivateFirmware(controller));
   controller.Refresh();

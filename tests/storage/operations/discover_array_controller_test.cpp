@@ -1,21 +1,19 @@
-#include "storage/operations/discover/discover_array_controller.hpp"
-
 #include <gtest/gtest.h>
 
 #include "simulator/kestro_array.hpp"
 #include "storage/core/capability_mask.hpp"
-#include "storage/operations/settings/write_allowed_controller_discovery.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/operations/discover/array_controllers.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/roads.hpp"
 
 namespace {
 
-using namespace Operations;
 using Core::Device;
 
 Device::Devices discovered() {
   const auto root = std::make_shared<Schema::ModRoot>();
-  DiscoverArrayController discover;
+  Core::DeviceOperation discover(names::OPERATION_DISCOVER_ARRAY_CONTROLLERS);
   EXPECT_TRUE(root->perform(discover));
   return root->children();
 }
@@ -99,7 +97,7 @@ TEST(DiscoverArrayController, AsksOnlyControllersThatAreAllowed) {
   const std::string listed = "ATTR_VALUE_CONTROLLER_NAME_ZANTRO_9005_028F_9005_0800";
   const auto root = std::make_shared<Schema::ModRoot>();
   const auto allow = [&](std::string_view mask, std::string_view controller) {
-    WriteAllowedControllerDiscovery operation;
+    Core::DeviceOperation operation(names::OPERATION_WRITE_ALLOWED_CONTROLLER_DISCOVERY);
     if (!mask.empty()) operation.SetArgument(names::ATTR_NAME_MASK_TYPE, mask);
     if (!controller.empty()) operation.SetArgument(names::ATTR_NAME_CONTROLLER_NAME, controller);
     EXPECT_TRUE(root->perform(operation));
@@ -181,7 +179,7 @@ TEST(DiscoverArrayController, ReadsWhatAHandleTells) {
     identity.bPCISlot = static_cast<std::uint8_t>(own_slot);
     if (is_old) identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, wExtendedPCISlot);
     const auto root = std::make_shared<Schema::ModRoot>();
-    DiscoverArrayController::discover(*root, {handle_with(fields)});
+    Operations::receive_controllers(*root, {handle_with(fields)});
     const Device& controller = *root->children().at(0);
     for (const auto& [attribute, value] : expected)
       EXPECT_EQ(controller.getValueFor(attribute), value) << fields.front().second << ": " << attribute;
@@ -197,8 +195,8 @@ TEST(DiscoverArrayController, TellsAdaptersApartByTheirPlaces) {
                         {DeviceField::unique_key, "key"}});
   };
   const auto root = std::make_shared<Schema::ModRoot>();
-  DiscoverArrayController::discover(*root, {at("S:2"), at("S:10"), at("UNKNOWN"), at("S:1")});
-  DiscoverArrayController::discover(*root, {at(" S:1 ")});
+  Operations::receive_controllers(*root, {at("S:2"), at("S:10"), at("UNKNOWN"), at("S:1")});
+  Operations::receive_controllers(*root, {at(" S:1 ")});
   std::vector<std::string> ids;
   for (const auto& controller : root->children()) ids.push_back(controller->toString());
   EXPECT_EQ(ids, (std::vector<std::string>{"FAC:3919363291", "FAC:506717900", "FAC:1130397478", "FAC:3281527384"}))

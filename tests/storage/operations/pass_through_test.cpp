@@ -1,33 +1,35 @@
-#include "storage/operations/send/pass_through.hpp"
-
+// Commands that a caller runs on a device.
 #include <gtest/gtest.h>
 
 #include "storage/command/controller_command.hpp"
 #include "storage/command/scsi_commands.hpp"
+#include "storage/core/operation_registry.hpp"
 #include "storage/schema/array_controller.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "tests/support/scripted_device.hpp"
 
 namespace {
 
-using namespace Operations;
 using Core::AttributeValue;
+using Core::DeviceOperation;
 using Texts = std::vector<std::string>;
 
 const auto controller_type = names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
            drive_type = names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE;
 
+constexpr std::string_view scsi_reading = names::OPERATION_READ_SCSI_COMMAND,
+                           scsi_writing = names::OPERATION_WRITE_SCSI_COMMAND,
+                           bmic_reading = names::OPERATION_READ_BMIC_COMMAND,
+                           bmic_writing = names::OPERATION_WRITE_BMIC_COMMAND;
+
 TEST(PassThrough, RefusesWhatIsNoCommand) {
   const auto device = std::make_shared<ScriptedTreeDevice>(controller_type, "C");
   SCSIIdentify scsi;
   NoTransferControllerCommand<PauseBackgroundActivityTrait> bmic;
-  ReadSCSICommand read_scsi;
-  WriteSCSICommand write_scsi;
-  ReadBMICCommand read_bmic;
-  WriteBMICCommand write_bmic;
+  DeviceOperation read_scsi(scsi_reading), write_scsi(scsi_writing), read_bmic(bmic_reading), write_bmic(bmic_writing);
   const auto missing = names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, invalid = names::ATTR_VALUE_STATUS_ARGUMENT_INVALID;
   const struct {
-    Core::DeviceOperation& operation;
+    DeviceOperation& operation;
     std::string_view argument;
     AttributeValue value;
     std::string_view status, complaint;
@@ -47,7 +49,7 @@ TEST(PassThrough, RefusesWhatIsNoCommand) {
   for (const auto& [operation, argument, value, status, complaint] : cases) {
     if (!argument.empty()) operation.SetArgument(argument, value);
     const Core::OperationReturn result = device->perform(operation);
-    EXPECT_EQ(result.getValueFor(names::ATTR_NAME_STATUS), status) << operation.name() << " " << argument;
+    EXPECT_EQ(result.getValueFor(names::ATTR_NAME_STATUS), status) << operation.row().name << " " << argument;
     EXPECT_EQ(result.getValueFor(names::ATTR_NAME_ARGUMENT_NAME), complaint);
   }
   EXPECT_TRUE(device->sent.empty());
@@ -57,15 +59,12 @@ TEST(PassThrough, FailsOnADeviceThatTakesNoCommands) {
   const auto root = std::make_shared<Schema::ModRoot>();
   SCSIIdentify scsi;
   NoTransferControllerCommand<PauseBackgroundActivityTrait> bmic;
-  ReadSCSICommand read_scsi;
-  WriteSCSICommand write_scsi;
-  ReadBMICCommand read_bmic;
-  WriteBMICCommand write_bmic;
-  for (Core::DeviceOperation* operation :
-       std::initializer_list<Core::DeviceOperation*>{&read_scsi, &write_scsi, &read_bmic, &write_bmic}) {
+  DeviceOperation read_scsi(scsi_reading), write_scsi(scsi_writing), read_bmic(bmic_reading), write_bmic(bmic_writing);
+  for (DeviceOperation* operation :
+       std::initializer_list<DeviceOperation*>{&read_scsi, &write_scsi, &read_bmic, &write_bmic}) {
     operation->SetArgument(names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&scsi));
     operation->SetArgument(names::ATTR_NAME_BMIC_COMMAND, static_cast<BmicCommand*>(&bmic));
-    EXPECT_FALSE(root->perform(*operation)) << operation->name();
+    EXPECT_FALSE(root->perform(*operation)) << operation->row().name;
   }
 }
 
@@ -79,9 +78,9 @@ TEST(PassThrough, SendsPlainRequestsAsTheyAre) {
   request.data = data;
   request.sense = sense;
 
-  WriteSCSICommand write;
+  DeviceOperation write(scsi_writing);
   device->answers = {{.data = Bytes(8, 7)}, Answer::check(5, 0x20), {.sent = false}};
-  const auto run = [&](Core::DeviceOperation& operation) {
+  const auto run = [&](DeviceOperation& operation) {
     operation.SetArgument(names::ATTR_NAME_SCSI_REQUEST, &request);
     return device->perform(operation);
   };
@@ -92,7 +91,7 @@ TEST(PassThrough, SendsPlainRequestsAsTheyAre) {
   EXPECT_EQ(request.scsiStatus, 0) << "the result has it";
   EXPECT_FALSE(run(write)) << "nothing was sent";
 
-  ReadSCSICommand read;
+  DeviceOperation read(scsi_reading);
   Bytes later(128);
   later[0] = 0x70;
   later[2] = 6;
@@ -112,13 +111,13 @@ TEST(PassThrough, IsNotOfferedWhereItCouldDoHarmOrNothing) {
   const auto drive = std::make_shared<ScriptedTreeDevice>(drive_type, "D");
   root->receive(controller);
   controller->receive(drive);
-  const auto reason = [](const Core::DeviceOperation& operation, Core::Device& device) {
-    const auto refusal = operation.description().filter.refusal(device);
+  const auto reason = [](std::string_view operation, Core::Device& device) {
+    const auto refusal = Core::operation(operation).filter.refusal(device);
     return refusal ? refusal->getValueFor(names::ATTR_NAME_UNAVAILABLE_REASON) : "";
   };
   const auto reasons = [&](Core::Device& device) {
-    return Texts{reason(ReadSCSICommand(), device), reason(WriteSCSICommand(), device),
-                 reason(ReadBMICCommand(), device), reason(WriteBMICCommand(), device)};
+    return Texts{reason(scsi_reading, device), reason(scsi_writing, device), reason(bmic_reading, device),
+                 reason(bmic_writing, device)};
   };
   const std::string active(names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE),
       no_scsi(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_SCSI_DEVICE),

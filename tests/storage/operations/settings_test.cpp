@@ -2,18 +2,18 @@
 #include <gtest/gtest.h>
 
 #include "storage/core/capability_mask.hpp"
-#include "storage/operations/settings/write_allowed_controller_discovery.hpp"
-#include "storage/operations/settings/write_bus_rescan_type.hpp"
-#include "storage/operations/settings/write_set_capability_mask.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/operations/settings/bus_rescan.hpp"
+#include "storage/schema/mod_root.hpp"
 
 namespace {
 
 using namespace Operations;
 using Mask = Interface::StorageMod::GlobalCapabilityMaskClass;
-using Action = Core::DeviceOperation::EnAction;
+using Core::DeviceOperation;
 
 /// The values that the operation says are in force.
-std::vector<std::string> current(const Core::DeviceOperation& operation) {
+std::vector<std::string> current(const DeviceOperation& operation) {
   Schema::ModRoot root;
   std::vector<std::string> values;
   const Core::Capability capability = operation.getCapability(root);
@@ -32,13 +32,13 @@ TEST(WriteBusRescanType, SaysWhenToLookForNewDisks) {
                {names::ATTR_VALUE_BUS_RESCAN_TYPE_ALL_DISABLED, true, false, false},
                {"all_enabled", false, false, false},
                {names::ATTR_VALUE_BUS_RESCAN_TYPE_ALL_ENABLED, true, true, true}};
-  WriteBusRescanType operation;
-  EXPECT_TRUE(operation.isBusScanAllowed() && operation.isDiscoveryBusScanAllowed());
+  DeviceOperation operation(names::OPERATION_WRITE_BUS_RESCAN_TYPE);
+  EXPECT_TRUE(isBusScanAllowed() && isDiscoveryBusScanAllowed());
   for (const auto& [type, taken, any, discovery] : cases) {
     operation.SetArgument(names::ATTR_NAME_BUS_RESCAN_TYPE, type);
     EXPECT_EQ(bool(root->perform(operation)), taken) << type;
-    EXPECT_EQ(operation.isBusScanAllowed(), any) << type;
-    EXPECT_EQ(operation.isDiscoveryBusScanAllowed(), discovery) << type;
+    EXPECT_EQ(isBusScanAllowed(), any) << type;
+    EXPECT_EQ(isDiscoveryBusScanAllowed(), discovery) << type;
     if (taken) {
       EXPECT_EQ(current(operation), std::vector{std::string(type)});
     }
@@ -48,14 +48,14 @@ TEST(WriteBusRescanType, SaysWhenToLookForNewDisks) {
 
 TEST(WriteSetCapabilityMask, SwitchesUpToTheFirstWrongArgument) {
   const auto root = std::make_shared<Schema::ModRoot>();
-  WriteSetCapabilityMask operation;
+  DeviceOperation operation(names::OPERATION_WRITE_SET_CAPABILITY_MASK);
   const auto before = current(operation);
   operation.SetArgument(names::ATTR_NAME_CAPABILITY_MASK_EXPERIMENTAL,
                         names::ATTR_VALUE_CAPABILITY_MASK_EXPERIMENTAL_ENABLE);
   operation.SetArgument(names::ATTR_NAME_CAPABILITY_MASK_OFFLINE,
                         names::ATTR_VALUE_CAPABILITY_MASK_EXPERIMENTAL_ENABLE);  // not a value of its own
   operation.SetArgument(names::ATTR_NAME_CAPABILITY_MASK_RVX, names::ATTR_VALUE_CAPABILITY_MASK_RVX_ENABLE,
-                        Action::relative);
+                        DeviceOperation::EnAction::relative);
   operation.SetArgument(names::ATTR_NAME_CAPABILITY_MASK_SANITIZE_SUPPORT,
                         names::ATTR_VALUE_CAPABILITY_MASK_SANITIZE_SUPPORT_DISABLE);
   EXPECT_EQ(root->perform(operation).getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
@@ -71,10 +71,10 @@ TEST(WriteSetCapabilityMask, SwitchesUpToTheFirstWrongArgument) {
 TEST(WriteAllowedControllerDiscovery, OffersEachModelOnce) {
   const auto root = std::make_shared<Schema::ModRoot>();
   const std::string model = "ATTR_VALUE_CONTROLLER_NAME_ZANTRO_9005_028F_103C_0650";  // three boards have it
-  const auto choices = WriteAllowedControllerDiscovery().getCapability(*root);
+  DeviceOperation operation(names::OPERATION_WRITE_ALLOWED_CONTROLLER_DISCOVERY);
+  const auto choices = operation.getCapability(*root);
   EXPECT_EQ(choices.children().back().find(names::ATTR_NAME_CONTROLLER_NAME, model).size(), 1);
 
-  WriteAllowedControllerDiscovery operation;
   operation.SetArgument(names::ATTR_NAME_MASK_TYPE, names::ATTR_VALUE_MASK_TYPE_DISABLED);
   operation.SetArgument(names::ATTR_NAME_CONTROLLER_NAME, model);
   EXPECT_TRUE(root->perform(operation));

@@ -1,6 +1,10 @@
 // A simulated controller that tells what a test wants, and what becomes of it when it is read:
 //
 //   check({{[](KestroArray& c) { identity(c).cMarketingRevision = 'B'; }, {{ATTR_NAME_HARDWARE_REVISION, "B"}}}, ...});
+//
+// A case can look at a device behind the controller as well:
+//
+//   check({{.expected = {{ATTR_NAME_BLOCK_SIZE, "512"}}, .device = "PD:0", .behind = "sas-drive"}, ...});
 #pragma once
 
 #include <gtest/gtest.h>
@@ -81,15 +85,21 @@ struct Case {
   Told told;
   std::vector<std::pair<std::string_view, std::string_view>> expected;
   std::string_view settings = "";  ///< of the simulated controller
+  std::string_view device = "";    ///< which one is looked at, by what its id adds to the controller's
+  std::string_view behind = "";    ///< a line that declares a device behind the controller
 };
 
 inline void check(std::initializer_list<Case> cases) {
   for (int number = 1; const Case& each : cases) {
-    const Machine machine{"controller " + std::string(each.settings)};
+    const Machine machine{"controller " + std::string(each.settings), each.behind};
     const auto root = read(machine, each.told);
     ASSERT_EQ(root->children().size(), 1);
+    std::string id = root->children().front()->toString();
+    if (!each.device.empty()) id.append(",").append(each.device);
+    const auto device = root->find(id);
+    ASSERT_TRUE(device) << "case " << number << ": there is no " << id;
     for (const auto& [attribute, value] : each.expected)
-      EXPECT_EQ(value_of(*root->children().front(), attribute), value) << "case " << number << ": " << attribute;
+      EXPECT_EQ(value_of(*device, attribute), value) << "case " << number << ": " << attribute;
     ++number;
   }
 }

@@ -56,4 +56,16 @@ TEST(DeviceHandle, NamesOneDeviceByKeyAndAddress) {
   EXPECT_FALSE(isSameDevice(one, device_handle(Protocol::CISS, "b", "CISS:1", "SEP")));
 }
 
+TEST(DeviceHandle, TellsAPersonWhereToLook) {
+  PropertyTable table;
+  table[DeviceField::unique_key] = "npqi1";
+  table[DeviceField::device_type] = "ARRAY_CONTROLLER";
+  EXPECT_EQ(place_in_words(toDeviceInfo(table)), "the controller npqi1");
+  table[DeviceField::pci_location] = "00010B0A02";
+  table[DeviceField::device_type] = "PHYSICAL_DRIVE";
+  table[DeviceField::address] = "CISS:0000000000000101";
+  EXPECT_EQ(place_in_words(toDeviceInfo(table)),
+            "the device at CISS:0000000000000101 behind the controller npqi1 at PCI address 0001:0b:0a.2");
+}
+
 }  // namespace

@@ -126,8 +126,16 @@ TEST(SendCommand, CallsABusyDriverAgain) {
   }
 }
 
+/// Learns how long the thread may be silent.
+struct TimeLimit : host::Watch {
+  std::chrono::milliseconds longest{};
+  void call_begins(std::string_view, std::chrono::milliseconds limit) override { longest = std::max(longest, limit); }
+  void call_returned() override {}
+  bool abandoned() const override { return false; }
+};
+
 TEST(SendCommand, KeepsTimeoutsWithinWhatDriversTake) {
-  const Machine machine{"controller driver=legacy", "controller driver=block-scsi"};
+  const Machine machine{"controller driver=legacy", "controller driver=block-scsi", "controller"};
   const struct {
     Protocol protocol;
     std::string node;
@@ -135,14 +143,17 @@ TEST(SendCommand, KeepsTimeoutsWithinWhatDriversTake) {
   } cases[] = {{Protocol::CISS, "/dev/qnka0", 0, 30},      {Protocol::CISS, "/dev/qnka0", 1000, 600},
                {Protocol::CISS, "/dev/bsg/qnka0", 10, 30}, {Protocol::CISS, "/dev/bsg/qnka0", 1000, 1000},
                {Protocol::SCSI, "/dev/qnka0", 0, 30},      {Protocol::SCSI, "/dev/qnka0", 1, 1},
-               {Protocol::SCSI, "/dev/bsg/qnka0", 0, 30}};
+               {Protocol::SCSI, "/dev/bsg/qnka0", 0, 30},  {Protocol::ESXnQNKA, "0", 45, 45}};
   for (const auto& [protocol, node, given, sent] : cases) {
     const std::uint8_t block[6] = {};
     SCSIRequest request;
     request.timeout = given;
     request.cdb = block;
+    TimeLimit limit;
+    const host::Watched thread(limit);
     EXPECT_TRUE(SendSCSICommand(device_handle(protocol, node, ""), request));
     EXPECT_EQ(machine->traffic.log().back().timeout, sent) << node << " " << given;
+    EXPECT_EQ(std::chrono::floor<std::chrono::seconds>(limit.longest).count(), sent) << node << " " << given;
   }
 }
 

@@ -1,14 +1,14 @@
-#include "storage/operations/send/pass_through.hpp"
-
-#include "storage/command/device_command_return.hpp"
+// Runs a caller's own command on a device. The command arrives as a pointer, stays the caller's, and tells afterwards
+// how it ended:
+//
+//   Inquiry inquiry;
+//   operation->SetArgument(names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&inquiry));
+//   device.perform(*operation);
 #include "storage/command/scsi_commands.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/schema/array_controller.hpp"
 
 namespace Operations {
-
-using Core::DeviceOperation;
-using Core::OperationReturn;
-using DeviceCommandReturn::executeCommand;
 
 namespace {
 
@@ -92,21 +92,14 @@ class PrivateBMICCommand : public BmicCommand {
   const BMICRequest& request_;
 };
 
-}  // namespace
-
-ReadSCSICommand::ReadSCSICommand()
-    : OperationFor({.name = names::OPERATION_READ_SCSI_COMMAND,
-                    .kind = Kind::write,
-                    .modifier = EnTypeModifier::on_request,
-                    .filter = for_scsi}) {}
-
-OperationReturn ReadSCSICommand::visit(Core::Device& device) {
+/// For commands that bring data or have none.
+OperationReturn read_by_scsi(Core::Device& device, const DeviceOperation& operation) {
   OperationReturn result;
   SCSIDevice* const target = scsi_device(device, result);
   if (!target) return result;
-  if (!hasArgument(scsi_request)) {
-    run<ScsiCommand>(*this, scsi_command, *target, result);
-  } else if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result)) {
+  if (!operation.hasArgument(scsi_request)) {
+    run<ScsiCommand>(operation, scsi_command, *target, result);
+  } else if (const auto* const request = object<SCSIRequest>(operation, scsi_request, result)) {
     PrivateSCSICommand command(*request);
     command.PassThrough(true);
     command.NoCache(true);
@@ -122,55 +115,60 @@ OperationReturn ReadSCSICommand::visit(Core::Device& device) {
   return result;
 }
 
-WriteSCSICommand::WriteSCSICommand()
-    : OperationFor({.name = names::OPERATION_WRITE_SCSI_COMMAND,
-                    .kind = Kind::write,
-                    .filter = for_scsi + not_on_failed_drives}) {}
-
-OperationReturn WriteSCSICommand::visit(Core::Device& device) {
+/// For commands that send data, and for plain requests (ATTR_NAME_SCSI_REQUEST) in any direction. A request gets its
+/// data and sense bytes, but not its status: the operation's result has that.
+OperationReturn write_by_scsi(Core::Device& device, const DeviceOperation& operation) {
   OperationReturn result;
   SCSIDevice* const target = scsi_device(device, result);
   if (!target) return result;
-  if (hasArgument(scsi_request)) {
-    if (const auto* const request = object<SCSIRequest>(*this, scsi_request, result))
+  if (operation.hasArgument(scsi_request)) {
+    if (const auto* const request = object<SCSIRequest>(operation, scsi_request, result))
       executeCommand(PrivateSCSICommand(*request), *target, result);
-  } else if (hasArgument(scsi_command)) {
-    run<ScsiCommand>(*this, scsi_command, *target, result);
+  } else if (operation.hasArgument(scsi_command)) {
+    run<ScsiCommand>(operation, scsi_command, *target, result);
   } else {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, scsi_command}});
+    return argument_missing(scsi_command);
   }
   return result;
 }
 
-ReadBMICCommand::ReadBMICCommand()
-    : OperationFor({.name = names::OPERATION_READ_BMIC_COMMAND,
-                    .kind = Kind::write,
-                    .modifier = EnTypeModifier::on_request,
-                    .filter = for_bmic}) {}
-
-OperationReturn ReadBMICCommand::visit(Core::Device& device) {
+OperationReturn read_by_bmic(Core::Device& device, const DeviceOperation& operation) {
+  if (!operation.hasArgument(bmic_command)) return argument_missing(bmic_command);
   OperationReturn result;
-  if (!hasArgument(bmic_command))
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, bmic_command}});
-  else if (BMICDevice* const target = bmic_device(device, result))
-    run<BmicCommand>(*this, bmic_command, *target, result);
+  if (BMICDevice* const target = bmic_device(device, result))
+    run<BmicCommand>(operation, bmic_command, *target, result);
   return result;
 }
 
-WriteBMICCommand::WriteBMICCommand()
-    : OperationFor({.name = names::OPERATION_WRITE_BMIC_COMMAND, .kind = Kind::write, .filter = for_bmic}) {}
-
-OperationReturn WriteBMICCommand::visit(Core::Device& device) {
+/// It takes plain requests (ATTR_NAME_BMIC_REQUEST) too.
+OperationReturn write_by_bmic(Core::Device& device, const DeviceOperation& operation) {
   OperationReturn result;
   BMICDevice* const target = bmic_device(device, result);
   if (!target) return result;
-  if (hasArgument(bmic_request) && !hasArgument(bmic_command)) {
-    if (const auto* const request = object<BMICRequest>(*this, bmic_request, result))
+  if (operation.hasArgument(bmic_request) && !operation.hasArgument(bmic_command)) {
+    if (const auto* const request = object<BMICRequest>(operation, bmic_request, result))
       executeCommand(PrivateBMICCommand(*request), *target, result);
   } else {
-    run<BmicCommand>(*this, bmic_command, *target, result);
+    run<BmicCommand>(operation, bmic_command, *target, result);
   }
   return result;
 }
+
+const Core::OperationRows rows = {
+    {.name = names::OPERATION_READ_SCSI_COMMAND,
+     .kind = Kind::write,
+     .perform = on<read_by_scsi>,
+     .filter = for_scsi,
+     .modifier = EnTypeModifier::on_request},
+    {names::OPERATION_WRITE_SCSI_COMMAND, Kind::write, on<write_by_scsi>, for_scsi + not_on_failed_drives},
+    {.name = names::OPERATION_READ_BMIC_COMMAND,
+     .kind = Kind::write,
+     .perform = on<read_by_bmic>,
+     .filter = for_bmic,
+     .modifier = EnTypeModifier::on_request},
+    {names::OPERATION_WRITE_BMIC_COMMAND, Kind::write, on<write_by_bmic>, for_bmic},
+};
+
+}  // namespace
 
 }  // namespace Operations

@@ -1,8 +1,6 @@
 // New firmware that a controller takes over while it works, without a reboot of the host.
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
-#include "storage/operations/read/controller/read_ofa_status.hpp"
 
 namespace Operations {
 
@@ -52,13 +50,9 @@ const Core::Filter filter = {
     {lacks(names::ATTR_NAME_CONTROLLER_OFA_ENABLED), names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE,
      "OFA supported but not Enabled on this controller"}};
 
-}  // namespace
-
-ReadOFAStatus::ReadOFAStatus()
-    : OperationFor({.name = names::OPERATION_READ_CONTROLLER_OFA_STATUS, .kind = Kind::discover, .filter = filter}) {}
-
-Core::OperationReturn ReadOFAStatus::visit(Schema::ArrayController& controller) {
-  Core::OperationReturn result;
+/// How far the controller is with it.
+OperationReturn read_status(Schema::ArrayController& controller) {
+  OperationReturn result;
   Core::clear(controller, status_rules);
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_CONTROLLER_OFA_SUPPORTED)) return result;
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_CONTROLLER_OFA_ENABLED)) {
@@ -67,10 +61,14 @@ Core::OperationReturn ReadOFAStatus::visit(Schema::ArrayController& controller) 
   }
   SenseControllerCommand<SenseOFAInitiateStatusTrait> status;
   status.PassThrough(true);
-  if (DeviceCommandReturn::executeCommand(status, controller, result))
-    Core::publish(controller, *status.result(), status_rules);
+  if (executeCommand(status, controller, result)) Core::publish(controller, *status.result(), status_rules);
   return result;
 }
+
+const Core::OperationRows rows = {
+    {names::OPERATION_READ_CONTROLLER_OFA_STATUS, Kind::discover, on<read_status>, filter}};
+
+}  // namespace
 
 void publishOFAStatusInfo(const ControllerReplies& replies) {
   const Page page = replies.page<Page>();
@@ -78,7 +76,7 @@ void publishOFAStatusInfo(const ControllerReplies& replies) {
   const bool supported = page.PageHeader.wPageLength >= whole && bit<&Page::bOFASupport, 0>(page);
   replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_OFA_SUPPORTED, supported);
   if (supported) Core::publish(replies.controller, page, ability_rules);
-  ReadOFAStatus().visit(replies.controller);
+  read_status(replies.controller);
 }
 
 }  // namespace Operations

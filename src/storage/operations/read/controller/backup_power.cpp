@@ -1,4 +1,6 @@
 // What keeps the cache of a RAID controller alive when the power fails.
+#include <bit>
+
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -13,15 +15,16 @@ constexpr Core::Code power_states[] = {{0, "UNINITIALIZED"},  {1, "DISCONNECTED"
                                        {3, "CHARGED"},        {4, "NOT_CHARGED"},  {5, "HOT_REMOVED"},
                                        {6, "CHARGE_TIMEOUT"}, {7, "FAILURE"}};
 
-/// A bit each. The lowest that is set counts.
-constexpr std::string_view errors[] = {"NOT_RESPONDING",           "REGION_ERROR",           "ENABLE_PROTECTION_ERROR",
-                                       "NAND_FLASH_CLEANUP_ERROR", "SET_PRESERVATION_ERROR", "CHARGE_START_ERROR",
-                                       "CHECK_PRESERVATION_ERROR", "NAND_ERASE_ERROR"};
+/// By the bits that stand for them. The lowest that is set counts.
+constexpr Core::Code errors[] = {{0, "NOT_RESPONDING"},           {1, "REGION_ERROR"},
+                                 {2, "ENABLE_PROTECTION_ERROR"},  {3, "NAND_FLASH_CLEANUP_ERROR"},
+                                 {4, "SET_PRESERVATION_ERROR"},   {5, "CHARGE_START_ERROR"},
+                                 {6, "CHECK_PRESERVATION_ERROR"}, {7, "NAND_ERASE_ERROR"}};
 
 Core::Choice hardware_error(const Cache& cache) {
   if (cache.wBackupHardwareError == 0) return {"NO_ERROR"};
-  const auto lowest = static_cast<std::size_t>(std::countr_zero(cache.wBackupHardwareError.value()));
-  return {lowest < std::size(errors) ? errors[lowest] : "UNKNOWN_ERROR"};
+  const auto lowest = static_cast<std::uint32_t>(std::countr_zero(cache.wBackupHardwareError.value()));
+  return {Core::meaning_of(lowest, errors, "UNKNOWN_ERROR")};
 }
 
 constexpr Core::Rule<Cache> rules[] = {

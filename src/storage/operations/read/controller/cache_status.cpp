@@ -1,4 +1,5 @@
 // Whether the cache of a RAID controller works, why not, and what its batteries are like.
+#include <algorithm>
 #include <bit>
 
 #include "storage/operations/read/controller/publishers.hpp"
@@ -15,46 +16,49 @@ using Subsystem = payload::SUBSYSTEM_PARAMETERS;
 
 /// Why a controller doesn't use its cache: its own reason, and the state that the cache is in then.
 struct DisableReason {
+  std::uint16_t number;
   std::string_view code, state;
 };
 enum : std::uint16_t { wrong_board = 0, low_batteries = 1, low_charge = 12, unreadable = 17, unwritable = 18 };
 constexpr DisableReason disable_reasons[] = {
-    {"WRONG_BOARD", "WRONG_BOARD"},
-    {"LOW_BATTERIES", "LOW_BATTERIES"},
-    {"BY_COMMAND_0XC2", "REQUIRES_REBOOT"},
-    {"LOW_RESOURCES", "LOW_RESOURCES"},
-    {"ACCEL_BOARD_NOT_ATTACHED", "ACCEL_BOARD_NOT_ATTACHED"},
-    {"EXPAND_IN_PROGRESS", "EXPAND_IN_PROGRESS"},
-    {"GB_FW_VERSION_MISMATCH", "SNAPSHOT_IN_PROGRESS"},
-    {"NO_RESPONSE_REQUIRES_REBOOT", "LOW_BATTERIES_ON_REDUNDANT_CONTROLLER"},
-    {"CACHE_SIZE_MISMATCH_REDUNDANT_ENV", "CACHE_SIZE_MISMATCH"},
-    {"CACHE_FAILURE_OTHER_CONTROLLER_ERROR", "RUN_PLQ"},
-    {"QRV_ENABLER_MISSING", "QRV_ENABLER_MISSING"},
-    {"UNKNOWN_OR_DEPRECATED", "RUN_PLQ"},
-    {"VESTRIMO_CAPACITOR_CHARGE_IS_LOW", "VESTRIMO_CAPACITOR_CHARGE_IS_LOW"},
-    {"VESTRIMO_FLASH_MEMORY_ERASING", "VESTRIMO_FLASH_MEMORY_ERASING"},
-    {"FAILURE_CLEARED_REQUIRES_REBOOT", "RUN_PLQ"},
-    {"UNKNOWN_OR_DEPRECATED", "RUN_PLQ"},
-    {"UNKNOWN_OR_DEPRECATED", "RUN_PLQ"},
-    {"UNRECOVERABLE_ECC_READ_ERRORS", "READ_ERROR"},
-    {"DATA_NOT_WRITTEN_TO_CACHE", "WRITE_ERROR"},
-    {"SET_CONFIG_ISSUED", "RUN_PLQ"},
-    {"EXCESSIVE_ECC_ERRORS", "EXCESSIVE_ECC_ERRORS"},
-    {"EXCESSIVE_ECC_ERRORS_AT_POST", "EXCESSIVE_ECC_ERRORS_AT_POST"},
-    {"BATTERY_HOT_REMOVED", "BATTERY_WAS_HOT_REMOVED"},
-    {"NOT_ENOUGH_BATTERIES", "NOT_ENOUGH_BATTERIES"},
-    {"INCOMPATIBLE_CACHE_MODULE_FW", "MODULE_NOT_SUPPORTED_BY_FIRMWARE"},
-    {"WRONG_BACKUP_SOURCE", "UNSUPPORTED_BATTERIES"},
-    {"VESTRIMO_CAPACITOR_NOT_ATTACHED", "VESTRIMO_CAPACITOR_NOT_ATTACHED"},
-    {"VESTRIMO_BACKUP_OPERATION_FAILED", "VESTRIMO_BACKUP_OPERATION_FAILED"},
-    {"VESTRIMO_RESTORE_OPERATION_FAILED", "VESTRIMO_RESTORE_OPERATION_FAILED"},
-    {"VESTRIMO_HARDWARE_FAILURE", "VESTRIMO_HARDWARE_FAILURE"},
-    {"VESTRIMO_CAPACITOR_CHARGE_FAILED", "VESTRIMO_CAPACITOR_CHARGE_FAILED"},
-    {"INCOMPATIBLE_CACHE_MODULE", "INCOMPATIBLE_CACHE_MODULE"},
-    {"CHARGER_FAILED", "CHARGER_FAILED"},
-    {"CABLE_TO_BACKUP_SOURCE_ERROR", "CABLE_ERROR"},
+    {wrong_board, "WRONG_BOARD", "WRONG_BOARD"},
+    {low_batteries, "LOW_BATTERIES", "LOW_BATTERIES"},
+    {2, "BY_COMMAND_0XC2", "REQUIRES_REBOOT"},
+    {3, "LOW_RESOURCES", "LOW_RESOURCES"},
+    {4, "ACCEL_BOARD_NOT_ATTACHED", "ACCEL_BOARD_NOT_ATTACHED"},
+    {5, "EXPAND_IN_PROGRESS", "EXPAND_IN_PROGRESS"},
+    {6, "GB_FW_VERSION_MISMATCH", "SNAPSHOT_IN_PROGRESS"},
+    {7, "NO_RESPONSE_REQUIRES_REBOOT", "LOW_BATTERIES_ON_REDUNDANT_CONTROLLER"},
+    {8, "CACHE_SIZE_MISMATCH_REDUNDANT_ENV", "CACHE_SIZE_MISMATCH"},
+    {9, "CACHE_FAILURE_OTHER_CONTROLLER_ERROR", "RUN_PLQ"},
+    {10, "QRV_ENABLER_MISSING", "QRV_ENABLER_MISSING"},
+    {low_charge, "VESTRIMO_CAPACITOR_CHARGE_IS_LOW", "VESTRIMO_CAPACITOR_CHARGE_IS_LOW"},
+    {13, "VESTRIMO_FLASH_MEMORY_ERASING", "VESTRIMO_FLASH_MEMORY_ERASING"},
+    {14, "FAILURE_CLEARED_REQUIRES_REBOOT", "RUN_PLQ"},
+    {unreadable, "UNRECOVERABLE_ECC_READ_ERRORS", "READ_ERROR"},
+    {unwritable, "DATA_NOT_WRITTEN_TO_CACHE", "WRITE_ERROR"},
+    {19, "SET_CONFIG_ISSUED", "RUN_PLQ"},
+    {20, "EXCESSIVE_ECC_ERRORS", "EXCESSIVE_ECC_ERRORS"},
+    {21, "EXCESSIVE_ECC_ERRORS_AT_POST", "EXCESSIVE_ECC_ERRORS_AT_POST"},
+    {22, "BATTERY_HOT_REMOVED", "BATTERY_WAS_HOT_REMOVED"},
+    {23, "NOT_ENOUGH_BATTERIES", "NOT_ENOUGH_BATTERIES"},
+    {24, "INCOMPATIBLE_CACHE_MODULE_FW", "MODULE_NOT_SUPPORTED_BY_FIRMWARE"},
+    {25, "WRONG_BACKUP_SOURCE", "UNSUPPORTED_BATTERIES"},
+    {26, "VESTRIMO_CAPACITOR_NOT_ATTACHED", "VESTRIMO_CAPACITOR_NOT_ATTACHED"},
+    {27, "VESTRIMO_BACKUP_OPERATION_FAILED", "VESTRIMO_BACKUP_OPERATION_FAILED"},
+    {28, "VESTRIMO_RESTORE_OPERATION_FAILED", "VESTRIMO_RESTORE_OPERATION_FAILED"},
+    {29, "VESTRIMO_HARDWARE_FAILURE", "VESTRIMO_HARDWARE_FAILURE"},
+    {30, "VESTRIMO_CAPACITOR_CHARGE_FAILED", "VESTRIMO_CAPACITOR_CHARGE_FAILED"},
+    {31, "INCOMPATIBLE_CACHE_MODULE", "INCOMPATIBLE_CACHE_MODULE"},
+    {32, "CHARGER_FAILED", "CHARGER_FAILED"},
+    {33, "CABLE_TO_BACKUP_SOURCE_ERROR", "CABLE_ERROR"},
 };
-constexpr DisableReason unknown_reason = {"UNKNOWN_OR_DEPRECATED", "RUN_PLQ"};
+constexpr DisableReason unknown_reason = {0xFFFF, "UNKNOWN_OR_DEPRECATED", "RUN_PLQ"};
+
+const DisableReason& disable_reason(std::uint16_t number) {
+  const auto known = std::ranges::find(disable_reasons, number, &DisableReason::number);
+  return known != std::end(disable_reasons) ? *known : unknown_reason;
+}
 
 constexpr auto can_wait = bit<&Cache::bCacheSupportFlags, 2>;
 constexpr auto is_overridden = bit<&Cache::dwStatus, 31>;
@@ -102,7 +106,7 @@ void publish_state(const ControllerReplies& replies, const Cache& cache, bool us
   const bool dirty = bit<&Cache::bDetailedVestrimoHardwareStatus, 16>(cache) && controller.support.isKestroArrayMode &&
                      replies.logicalDriveCount() != 0;
   const std::uint16_t code = cache.wCacheDisableCode;
-  const DisableReason& reason = code < std::size(disable_reasons) ? disable_reasons[code] : unknown_reason;
+  const DisableReason& reason = disable_reason(code);
 
   controller.Clear(names::ATTR_NAME_CACHE_STATUS);
   controller.Clear(names::ATTR_NAME_CACHE_STATE);

@@ -1,6 +1,6 @@
 // What a RAID controller that encrypts tells of its passwords and keys when it is asked.
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
-#include "storage/operations/read/controller/sense.hpp"
 
 namespace Operations {
 
@@ -10,7 +10,6 @@ using Core::as_choice;
 using Core::as_flag;
 using Core::as_number;
 using Core::bit;
-using DeviceCommandReturn::executeCommand;
 
 using KeyCache = payload::ENCRYPTION_LOCAL_KEK_CACHE_ATTRIBUTES;
 constexpr auto has_key_cache = bit<&KeyCache::dwSupportedBits, 0>;
@@ -120,10 +119,9 @@ constexpr Core::Rule<Features> feature_rules[] = {
 };
 
 /// The question that helps someone who lost a password; empty when there is none, or no answer.
-std::string recovery_question(Schema::ArrayController& controller, Core::OperationReturn& result) {
-  SenseControllerCommand<SetEncryptionRecoveryParamsTrait> command;
-  executeCommand(command, controller, result);
-  return std::string(field_text(command.result().part<payload::ENCRYPTION_PASSWORD_RECOVERY>(0).bQuestion));
+std::string recovery_question(Schema::ArrayController& controller, OperationReturn& result) {
+  const auto reply = ask<SetEncryptionRecoveryParamsTrait>(controller, result);
+  return std::string(field_text(reply.part<payload::ENCRYPTION_PASSWORD_RECOVERY>(0).bQuestion));
 }
 
 }  // namespace
@@ -132,7 +130,7 @@ void publishEncryptionQueries(const ControllerReplies& replies) {
   Schema::ArrayController& controller = replies.controller;
   const auto is = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
   const bool standalone = is(names::ATTR_NAME_ENCRYPTION_STANDALONE_MODE_ENABLED);
-  Core::OperationReturn result;
+  OperationReturn result;
 
   // Which question marks a controller that was set up with one button isn't known, so none counts as such.
   controller.PublishFlag(names::ATTR_NAME_ENCRYPTION_ONE_BUTTON_MODE, false);
@@ -146,25 +144,24 @@ void publishEncryptionQueries(const ControllerReplies& replies) {
   }
 
   controller.Clear(names::ATTR_NAME_ENCRYPTION_LOCAL_KEY_CACHE_PERSISTENT);
-  SenseControllerCommand<SenseEncryptionLocalKEKCacheAttributesTrait> key_cache;
-  if (executeCommand(key_cache, controller, result)) {
-    Core::publish(controller, *key_cache.result(), key_cache_rules);
-    if (has_key_cache(*key_cache.result()) && !standalone)
+  if (const auto key_cache = ask<SenseEncryptionLocalKEKCacheAttributesTrait>(controller, result)) {
+    Core::publish(controller, *key_cache, key_cache_rules);
+    if (has_key_cache(*key_cache) && !standalone)
       controller.PublishFlag(names::ATTR_NAME_ENCRYPTION_LOCAL_KEY_CACHE_PERSISTENT,
-                             bit<&KeyCache::dwFlags, 1>(*key_cache.result()));
+                             bit<&KeyCache::dwFlags, 1>(*key_cache));
   }
 
-  sense<SenseEncryptionBootPasswordStatusTrait>(controller, boot_password_rules, result);
-  sense<SenseEncryptionPasswordStatusTrait>(controller, password_rules, result);
-  sense<SenseEncryptionKeyManagerStatusTrait>(controller, key_manager_rules, result);
-  sense<SenseEncryptionBootStatusTrait>(controller, boot_rules, result);
+  ask<SenseEncryptionBootPasswordStatusTrait>(controller, boot_password_rules, result);
+  ask<SenseEncryptionPasswordStatusTrait>(controller, password_rules, result);
+  ask<SenseEncryptionKeyManagerStatusTrait>(controller, key_manager_rules, result);
+  ask<SenseEncryptionBootStatusTrait>(controller, boot_rules, result);
   if (is(names::ATTR_NAME_ENCRYPTION_ENABLED) && !standalone)
-    sense<SenseEncryptionIKEKStatusTrait>(controller, initial_key_rules, result);
+    ask<SenseEncryptionIKEKStatusTrait>(controller, initial_key_rules, result);
   else
     Core::clear(controller, initial_key_rules);
 
   if (is(names::ATTR_NAME_ENCRYPTION_FEATURE_BREAKOUT_SUPPORTED)) {
-    sense<SenseEncryptionFeaturesAttributesTrait>(controller, feature_rules, result);
+    ask<SenseEncryptionFeaturesAttributesTrait>(controller, feature_rules, result);
   } else {  // it has all of them
     Features all{};
     all.dwFeatures = 0xFFFFFFFF;

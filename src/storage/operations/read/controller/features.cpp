@@ -1,7 +1,7 @@
 // What a RAID controller can do: mostly flags of its feature pages.
 #include <cstdlib>
 
-#include "storage/command/controller_command.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -127,9 +127,9 @@ void publishExpansionAbility(const ControllerReplies& replies) {
       {names::ATTR_NAME_SENSE_SUPPORT_VOLUME_EXTENSION, Core::as_flag<&Ability::dwSupportFlags, 3>},
   };
   if (!replies.supports(bit<&Page::bFlags1, 0>, bit<&Identify::dwYetMoreControllerFlags, 22>)) return;
-  SenseControllerCommand<SenseExpansionAbilityTrait> command;
-  if (!command(replies.controller)) return;
-  const Ability& ability = *command.result();
+  const auto reply = ask<SenseExpansionAbilityTrait>(replies.controller);
+  if (!reply) return;
+  const Ability& ability = *reply;
   replies.controller.support.powerlessTransform = bit<&Ability::dwSupportFlags, 5>(ability);
   replies.controller.support.transformationMemorySize = ability.dwExpansionMemorySize;
   Core::publish(replies.controller, ability, rules);

@@ -1,6 +1,6 @@
 // Self-encrypting drives whose keys the controller holds.
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
-#include "storage/operations/read/controller/sense.hpp"
 
 namespace Operations {
 
@@ -65,12 +65,12 @@ void publishManagedSEDInfo(const ControllerReplies& replies) {
                          bit<&Page::bFeatureFlags, 2>(page));
   Core::publish(controller, replies.identify, mode_rules);
 
-  Core::OperationReturn password, status;
+  OperationReturn password, status;
   if (bit<&Identify::dwManagedSEDModeStatus, 3>(replies.identify))
-    sense<SenseManagedSEDControllerPasswordTrait>(controller, password_rules, password);
+    ask<SenseManagedSEDControllerPasswordTrait>(controller, password_rules, password);
   if (!bit<&Identify::dwManagedSEDModeStatus, 0>(replies.identify)) return;
-  sense<SenseManagedSEDManagedmentStatusTrait>(controller, status_rules, status);
-  sense<SenseManagedSEDMasterKeyIdentifierTrait>(controller, master_key_rules, status);
+  ask<SenseManagedSEDManagedmentStatusTrait>(controller, status_rules, status);
+  ask<SenseManagedSEDMasterKeyIdentifierTrait>(controller, master_key_rules, status);
 }
 
 }  // namespace Operations

@@ -1,6 +1,5 @@
 // How a management processor talks to the controller past the host: by I2C, MCTP or PBSI.
-#include "storage/command/controller_command.hpp"
-#include "storage/command/device_command_return.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -9,9 +8,7 @@ namespace {
 
 using Core::as_number;
 using Core::bit;
-using DeviceCommandReturn::executeCommand;
 using I2C = payload::I2C_INFO;
-using Interfaces = payload::OOB_MESSAGE_INTERFACE;
 using MCTP = payload::MCTP_INFO;
 using Page = payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_3_OOB_COMMAND;
 
@@ -86,8 +83,7 @@ void publishOOBSupport(const ControllerReplies& replies) {
   if (replies.controller.hasAttributeAndIsTrue(names::ATTR_NAME_CONTROLLER_I2C_GET_SUPPORTED) ||
       !replies.controller.isKelmarController())
     return;
-  SenseControllerCommand<SenseI2CInfoTrait> i2c;
-  if (!i2c(replies.controller)) return;
+  if (!ask<SenseI2CInfoTrait>(replies.controller)) return;
   for (const std::string_view name :
        {names::ATTR_NAME_CONTROLLER_I2C_GET_SUPPORTED, names::ATTR_NAME_CONTROLLER_I2C_SET_SUPPORTED,
         names::ATTR_NAME_CONTROLLER_I2C_ENABLED})
@@ -96,22 +92,18 @@ void publishOOBSupport(const ControllerReplies& replies) {
 
 void publishOOBInfo(Schema::ArrayController& controller) {
   const auto has = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
-  Core::OperationReturn result;
-  SenseControllerCommand<SenseOOBMessageInterfaceTrait> message;
-  if (has(names::ATTR_NAME_OOB_MESSAGING_INTERFACE_SUPPORTED) && executeCommand(message, controller, result)) {
-    const Interfaces& told = *message.result();
-    publish_interface(controller, active, told.bActiveInterface, told.bActiveI2CConfig, told.bActiveI2CSlaveAddr);
-    publish_interface(controller, pending, told.bPendingInterface, told.bPendingI2CConfig, told.bPendingI2CSlaveAddr);
-  }
+  OperationReturn result;
+  if (has(names::ATTR_NAME_OOB_MESSAGING_INTERFACE_SUPPORTED))
+    if (const auto told = ask<SenseOOBMessageInterfaceTrait>(controller, result)) {
+      publish_interface(controller, active, told->bActiveInterface, told->bActiveI2CConfig, told->bActiveI2CSlaveAddr);
+      publish_interface(controller, pending, told->bPendingInterface, told->bPendingI2CConfig,
+                        told->bPendingI2CSlaveAddr);
+    }
   const bool has_i2c =
       has(names::ATTR_NAME_CONTROLLER_I2C_GET_SUPPORTED) && has(names::ATTR_NAME_CONTROLLER_I2C_ENABLED);
-  SenseControllerCommand<SenseI2CInfoTrait> i2c;
-  if ((has_i2c || controller.isKelmarController()) && executeCommand(i2c, controller, result))
-    Core::publish(controller, *i2c.result(), i2c_rules);
-  SenseControllerCommand<SenseMCTPInfoTrait> info;
-  if (has(names::ATTR_NAME_CONTROLLER_MCTP_GET_SUPPORTED) && has(names::ATTR_NAME_CONTROLLER_MCTP_ENABLED) &&
-      executeCommand(info, controller, result))
-    Core::publish(controller, *info.result(), mctp_rules);
+  if (has_i2c || controller.isKelmarController()) ask<SenseI2CInfoTrait>(controller, i2c_rules, result);
+  if (has(names::ATTR_NAME_CONTROLLER_MCTP_GET_SUPPORTED) && has(names::ATTR_NAME_CONTROLLER_MCTP_ENABLED))
+    ask<SenseMCTPInfoTrait>(controller, mctp_rules, result);
 }
 
 }  // namespace Operations

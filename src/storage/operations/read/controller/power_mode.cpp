@@ -1,5 +1,5 @@
 // How a RAID controller saves power.
-#include "storage/command/controller_command.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -45,9 +45,8 @@ constexpr Core::Rule<Mode> mode_rules[] = {
 /// The one that the controller tells, or else one that it has.
 std::string_view default_mode(const ControllerReplies& replies, const Page& page) {
   if (!bit<&Page::bPowerModeSubCommandSupportBitmap, 3>(page)) return names::ATTR_VALUE_POWER_MODE_PERFORMANT;
-  SenseControllerCommand<GetDefaultPowerModeTrait> command;
-  const bool told = command(replies.controller);
-  const std::string_view mode = told ? Core::meaning_of(command.result()->bDefaultPowerMode, mode_names) : "";
+  const auto told = ask<GetDefaultPowerModeTrait>(replies.controller);
+  const std::string_view mode = told ? Core::meaning_of(told->bDefaultPowerMode, mode_names) : "";
   if (!mode.empty()) return mode;
   if (bit<&Page::bPowerModeSupportBitmap, 2>(page)) return names::ATTR_VALUE_POWER_MODE_LOW_AUTOMATED;
   return bit<&Page::bPowerModeSupportBitmap, 0>(page) ? names::ATTR_VALUE_POWER_MODE_PERFORMANT
@@ -56,17 +55,16 @@ std::string_view default_mode(const ControllerReplies& replies, const Page& page
 
 /// Returns whether the thresholds that are set keep the survival mode on.
 bool publish_mode(const ControllerReplies& replies, const Page& page) {
-  SenseControllerCommand<GetTotalBoardPowerTrait> power;
   constexpr std::uint32_t unknown = 0xFFFFFFFF;
-  if (power(replies.controller)) {
-    const std::uint32_t consumption = power.result()->dwTotalBoardPower;
+  if (const auto power = ask<GetTotalBoardPowerTrait>(replies.controller)) {
+    const std::uint32_t consumption = power->dwTotalBoardPower;
     replies.controller.Publish(names::ATTR_NAME_POWER_CONSUMPTION, consumption != unknown ? consumption : 0);
   }
-  SenseControllerCommand<GetPowerModeTrait> mode;
-  if (!mode(replies.controller)) return false;
-  Core::publish(replies.controller, *mode.result(), mode_rules);
+  const auto mode = ask<GetPowerModeTrait>(replies.controller);
+  if (!mode) return false;
+  Core::publish(replies.controller, *mode, mode_rules);
   replies.controller.Publish(names::ATTR_NAME_POWER_MODE_DEFAULT, default_mode(replies, page));
-  return bit<&Mode::dwSurvivalModeThresholds, 1>(*mode.result());
+  return bit<&Mode::dwSurvivalModeThresholds, 1>(*mode);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "storage/command/controller_command.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -11,12 +11,10 @@ namespace {
 
 /// Whether a management processor reaches the controller in another way after the next reboot.
 bool interface_changes(Schema::ArrayController& controller) {
-  SenseControllerCommand<SenseOOBMessageInterfaceTrait> command;
-  if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_OOB_MESSAGING_INTERFACE_SUPPORTED) || !command(controller))
-    return false;
-  const payload::OOB_MESSAGE_INTERFACE& told = *command.result();
-  return told.bActiveInterface != told.bPendingInterface || told.bActiveI2CConfig != told.bPendingI2CConfig ||
-         told.bActiveI2CSlaveAddr != told.bPendingI2CSlaveAddr;
+  if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_OOB_MESSAGING_INTERFACE_SUPPORTED)) return false;
+  const auto told = ask<SenseOOBMessageInterfaceTrait>(controller);  // without an answer all of it is zero
+  return told->bActiveInterface != told->bPendingInterface || told->bActiveI2CConfig != told->bPendingI2CConfig ||
+         told->bActiveI2CSlaveAddr != told->bPendingI2CSlaveAddr;
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
-#include "storage/operations/settings/write_set_capability_mask.hpp"
+// Switches what the storage library may do at all.
+#include "storage/core/capability_mask.hpp"
 
 #include <algorithm>
 
-#include "storage/core/capability_mask.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/schema/mod_root.hpp"
 
 namespace Operations {
 
@@ -39,9 +41,7 @@ constexpr Switch switches[] = {
 };
 #undef SWITCH
 
-}  // namespace
-
-Core::Capability WriteSetCapabilityMask::getCapability(Core::Device&) const {
+Core::Capability choices(Core::Device&) {
   Core::Capability root;
   for (const Switch& each : switches) {
     Core::Capability& argument = root.Subscribe(Core::CapabilityClass(each.argument));
@@ -51,16 +51,22 @@ Core::Capability WriteSetCapabilityMask::getCapability(Core::Device&) const {
   return root;
 }
 
-Core::OperationReturn WriteSetCapabilityMask::visit(Schema::ModRoot&) {
-  for (const Argument& argument : arguments()) {
-    const auto known = std::ranges::find(switches, argument.name, &Switch::argument);
-    if (known == std::end(switches) || argument.action != EnAction::absolute)
-      return Core::OperationReturn(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
-    const std::string& value = argument.value.toString();
+/// Each argument switches one thing. The first that isn't known ends the run: those before it have their effect.
+OperationReturn set_capabilities(Schema::ModRoot&, const DeviceOperation& operation) {
+  for (const auto& [name, given, action] : operation.arguments()) {
+    const auto known = std::ranges::find(switches, name, &Switch::argument);
+    if (known == std::end(switches) || action != DeviceOperation::EnAction::absolute)
+      return OperationReturn(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+    const std::string& value = given.toString();
     if (value == known->enable) known->on = true;
     if (value == known->disable) known->on = false;
   }
-  return Core::OperationReturn();
+  return OperationReturn();
 }
+
+const Core::OperationRows rows = {
+    {names::OPERATION_WRITE_SET_CAPABILITY_MASK, Kind::write, on<set_capabilities>, {}, choices}};
+
+}  // namespace
 
 }  // namespace Operations

@@ -1,14 +1,14 @@
-#include "storage/operations/discover/discover_array_controller.hpp"
+#include "storage/operations/discover/array_controllers.hpp"
 
 #include <algorithm>
 
 #include "base/checksum.hpp"
 #include "base/text.hpp"
-#include "storage/command/controller_command.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/core/capability_mask.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/controller_replies.hpp"
-#include "storage/operations/settings/write_allowed_controller_discovery.hpp"
+#include "storage/operations/settings/allowed_controllers.hpp"
 #include "storage/schema/array_controller.hpp"
 #include "storage/schema/controller_model.hpp"
 #include "storage/schema/failed_array_controller.hpp"
@@ -144,7 +144,7 @@ std::string_view name_of(const PropertyTable& adapter) {
     name = model->name;
   else if (Interface::StorageMod::GlobalCapabilityMaskClass::m_EnableGenericControllerSupport)
     name = names::ATTR_VALUE_CONTROLLER_NAME_GENERIC;
-  return WriteAllowedControllerDiscovery::isControllerEnabled(name) ? name : "";
+  return isControllerEnabled(name) ? name : "";
 }
 
 std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
@@ -176,15 +176,16 @@ std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
   return controller;
 }
 
-}  // namespace
-
-Core::OperationReturn DiscoverArrayController::visit(Schema::ModRoot& root) {
-  discover(root, Interface::SysMod::Discovery::arrayControllers(
-                     [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
-  return Core::OperationReturn();
+void discover(Schema::ModRoot& root) {
+  receive_controllers(root, Interface::SysMod::Discovery::arrayControllers(
+                                [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
 }
 
-void DiscoverArrayController::discover(Schema::ModRoot& root, std::vector<std::string> handles) {
+const Core::OperationRows rows = {{names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover, on<discover>}};
+
+}  // namespace
+
+void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles) {
   std::ranges::stable_sort(handles, {}, [](const std::string& handle) {
     const std::string_view place = Core::SysMod::device_field(handle, DeviceField::slot);
     return place == "UNKNOWN" ? "S:0" : place;

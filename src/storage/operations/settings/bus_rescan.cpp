@@ -1,8 +1,10 @@
-#include "storage/operations/settings/write_bus_rescan_type.hpp"
+#include "storage/operations/settings/bus_rescan.hpp"
 
 #include <algorithm>
 
 #include "storage/common/debug_logger.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/schema/mod_root.hpp"
 
 namespace Operations {
 
@@ -18,12 +20,7 @@ constexpr RescanType types[] = {{names::ATTR_VALUE_BUS_RESCAN_TYPE_ALL_DISABLED,
 constexpr const RescanType* by_default = &types[1];
 const RescanType* current = by_default;
 
-}  // namespace
-
-bool WriteBusRescanType::isBusScanAllowed() { return current->bus_scans; }
-bool WriteBusRescanType::isDiscoveryBusScanAllowed() { return current->discovery_bus_scans; }
-
-Core::Capability WriteBusRescanType::getCapability(Core::Device&) const {
+Core::Capability choices(Core::Device&) {
   Core::Capability root;
   Core::Capability& argument = root.Subscribe(Core::CapabilityClass(names::ATTR_NAME_BUS_RESCAN_TYPE));
   for (const RescanType& type : types)
@@ -31,20 +28,25 @@ Core::Capability WriteBusRescanType::getCapability(Core::Device&) const {
   return root;
 }
 
-Core::OperationReturn WriteBusRescanType::visit(Schema::ModRoot&) {
+OperationReturn set_bus_rescan(Schema::ModRoot&, const DeviceOperation& operation) {
   constexpr int level = 1;
-  const auto refuse = [](std::string_view status) {
-    Core::OperationReturn result(status);
-    result.Publish(names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUS_RESCAN_TYPE);
-    return result;
-  };
-  if (!hasArgument(names::ATTR_NAME_BUS_RESCAN_TYPE)) return refuse(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING);
-  const auto type = std::ranges::find(types, getArgValue(names::ATTR_NAME_BUS_RESCAN_TYPE), &RescanType::value);
+  if (!operation.hasArgument(names::ATTR_NAME_BUS_RESCAN_TYPE))
+    return argument_missing(names::ATTR_NAME_BUS_RESCAN_TYPE);
+  const auto type =
+      std::ranges::find(types, operation.getArgValue(names::ATTR_NAME_BUS_RESCAN_TYPE), &RescanType::value);
   if (type != std::end(types)) current = type;
   const auto state = [](bool on) { return on ? "Enabled" : "Disabled"; };
   Common::DebugLogger::Log(level, "Rescan flags updated. AllowBusScans: %s, AllowDiscoveryBusScans: %s",
                            state(current->bus_scans), state(current->discovery_bus_scans));
-  return type != std::end(types) ? Core::OperationReturn() : refuse(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
+  return type != std::end(types) ? OperationReturn() : argument_invalid(names::ATTR_NAME_BUS_RESCAN_TYPE);
 }
+
+const Core::OperationRows rows = {
+    {names::OPERATION_WRITE_BUS_RESCAN_TYPE, Kind::write, on<set_bus_rescan>, {}, choices}};
+
+}  // namespace
+
+bool isBusScanAllowed() { return current->bus_scans; }
+bool isDiscoveryBusScanAllowed() { return current->discovery_bus_scans; }
 
 }  // namespace Operations

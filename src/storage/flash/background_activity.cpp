@@ -1,19 +1,15 @@
-#include "storage/flash/write_background_activity.hpp"
-
-#include "storage/command/controller_command.hpp"
+// Has a controller pause its work in the background while something behind it is flashed, and go on afterwards.
 #include "storage/flash/flash_filters.hpp"
+#include "storage/operations/operation.hpp"
 
 namespace Operations {
 
 using Core::CapabilityClass;
 using Core::CapabilityInstance;
 
-WriteBackgroundActivity::WriteBackgroundActivity()
-    : OperationFor({.name = names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE,
-                    .kind = Kind::write,
-                    .filter = controllerStatus + Schema::notDuringOrBeforeActivation}) {}
+namespace {
 
-Core::Capability WriteBackgroundActivity::getCapability(Core::Device&) const {
+Core::Capability choices(Core::Device&) {
   Core::Capability root;
   Core::Capability& state = root.Subscribe(CapabilityClass(names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE));
   state.Subscribe(CapabilityInstance(names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE));
@@ -24,21 +20,24 @@ Core::Capability WriteBackgroundActivity::getCapability(Core::Device&) const {
   return root;
 }
 
-Core::OperationReturn WriteBackgroundActivity::visit(Schema::ArrayController& controller) {
+/// It succeeds although the controller refuses: a pause is a courtesy.
+OperationReturn switch_activity(Schema::ArrayController& controller, const DeviceOperation& operation) {
   constexpr std::string_view state = names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE,
                              hotplug = names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS;
-  Core::OperationReturn result;
-  if (!hasArgument(state)) {
-    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, state}});
-    return result;
-  }
-  const bool without_hotplug =
-      !hasArgument(hotplug) || getArgValue(hotplug) == names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE;
-  if (getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE)
+  if (!operation.hasArgument(state)) return argument_missing(state);
+  const bool without_hotplug = !operation.hasArgument(hotplug) ||
+                               operation.getArgValue(hotplug) == names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE;
+  if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE)
     NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug ? 1 : 0)(controller);
-  else if (getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE)
+  else if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE)
     NoTransferControllerCommand<ResumeBackgroundActivityTrait>(without_hotplug ? 1 : 0)(controller);
-  return result;
+  return OperationReturn();
 }
+
+const Core::OperationRows rows = {{names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE, Kind::write,
+                                   on<switch_activity>, controllerStatus + Schema::notDuringOrBeforeActivation,
+                                   choices}};
+
+}  // namespace
 
 }  // namespace Operations

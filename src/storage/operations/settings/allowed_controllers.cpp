@@ -1,8 +1,10 @@
-#include "storage/operations/settings/write_allowed_controller_discovery.hpp"
+#include "storage/operations/settings/allowed_controllers.hpp"
 
 #include <set>
 
+#include "storage/operations/operation.hpp"
 #include "storage/schema/controller_model.hpp"
+#include "storage/schema/mod_root.hpp"
 
 namespace Operations {
 
@@ -18,15 +20,7 @@ Mask& mask() {
   return kept;
 }
 
-}  // namespace
-
-bool WriteAllowedControllerDiscovery::isControllerEnabled(std::string_view controllerName) {
-  const auto& [type, controllers] = mask();
-  const bool listed = controllers.contains(controllerName);
-  return type == names::ATTR_VALUE_MASK_TYPE_ENABLED ? listed : type == names::ATTR_VALUE_MASK_TYPE_DISABLED && !listed;
-}
-
-Core::Capability WriteAllowedControllerDiscovery::getCapability(Core::Device&) const {
+Core::Capability choices(Core::Device&) {
   const auto& [type, controllers] = mask();
   const bool enabled = type == names::ATTR_VALUE_MASK_TYPE_ENABLED;
   Core::Capability root;
@@ -41,14 +35,26 @@ Core::Capability WriteAllowedControllerDiscovery::getCapability(Core::Device&) c
   return root;
 }
 
-Core::OperationReturn WriteAllowedControllerDiscovery::visit(Schema::ModRoot&) {
+/// ATTR_NAME_MASK_TYPE tells whether the ATTR_NAME_CONTROLLER_NAME arguments name the only controllers that are allowed
+/// or those that aren't. Each run replaces what the last one said, and one without a mask type allows none.
+void allow_controllers(Schema::ModRoot&, const DeviceOperation& operation) {
   Mask& kept = mask();
-  kept.type = getArgValue(names::ATTR_NAME_MASK_TYPE);
+  kept.type = operation.getArgValue(names::ATTR_NAME_MASK_TYPE);
   kept.controllers.clear();
-  for (const Argument& argument : arguments())
-    if (argument.name == names::ATTR_NAME_CONTROLLER_NAME && argument.action == EnAction::absolute)
-      kept.controllers.insert(argument.value.toString());
-  return Core::OperationReturn();
+  for (const auto& [name, value, action] : operation.arguments())
+    if (name == names::ATTR_NAME_CONTROLLER_NAME && action == DeviceOperation::EnAction::absolute)
+      kept.controllers.insert(value.toString());
+}
+
+const Core::OperationRows rows = {
+    {names::OPERATION_WRITE_ALLOWED_CONTROLLER_DISCOVERY, Kind::write, on<allow_controllers>, {}, choices}};
+
+}  // namespace
+
+bool isControllerEnabled(std::string_view controllerName) {
+  const auto& [type, controllers] = mask();
+  const bool listed = controllers.contains(controllerName);
+  return type == names::ATTR_VALUE_MASK_TYPE_ENABLED ? listed : type == names::ATTR_VALUE_MASK_TYPE_DISABLED && !listed;
 }
 
 }  // namespace Operations

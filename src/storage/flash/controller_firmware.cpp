@@ -1,0 +1,126 @@
+// Brings new firmware to a RAID controller. The controller collects the image in segments, and runs it after a reboot.
+#include <algorithm>
+
+#include "storage/common/debug_logger.hpp"
+#include "storage/flash/flash_arguments.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/schema/array_controller.hpp"
+
+namespace Operations {
+
+using Schema::ArrayController;
+
+namespace {
+
+const Core::Filter filter = {
+    {[](Core::Device& device) { return device.type() != names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER; },
+     names::ATTR_VALUE_UNAVAILABLE_REASON_OPERATION_NOT_APPLICABLE},
+    {[](Core::Device& device) { return device.hasAttributeAndIsTrue(names::ATTR_NAME_ENCRYPTION_FW_LOCKED); },
+     names::ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED}};
+
+constexpr std::string_view numeric = names::ATTR_VALUE_INSTANCE_TYPE_NUMERIC;
+constexpr std::string_view text = names::ATTR_VALUE_INSTANCE_TYPE_STRING;
+constexpr std::string_view open = names::ATTR_VALUE_INSTANCE_RANGE_OPEN;
+constexpr std::string_view closed = names::ATTR_VALUE_INSTANCE_RANGE_CLOSED;
+
+Core::CapabilityClass argument(std::string_view name, std::string_view type, std::string_view range) {
+  return {name, type, names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE, range};
+}
+
+Core::Capability choices(Core::Device& device) {
+  using Core::CapabilityInstance;
+  const auto add_buffer = [](Core::Capability& parent) {
+    parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open)).Subscribe(CapabilityInstance(0));
+  };
+  const auto add_file = [](Core::Capability& parent) {
+    parent.Subscribe(argument(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE, open))
+        .Subscribe(CapabilityInstance("", true));
+  };
+
+  Core::Capability root;
+  if (!ArrayController::IsOFARunning(device)) {
+    add_buffer(root);
+    add_file(root);
+  }
+  if (device.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY,
+                               names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL) &&
+      device.hasAttributeAndIsTrue(names::ATTR_NAME_IS_TOFU_SUPPORTED)) {
+    Core::Capability& option = root.Subscribe(argument(names::ATTR_NAME_TOFU, text, closed));
+    option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_ENABLE));
+    option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_DISABLE, true, true));
+  }
+  Core::Capability& flash = root.Subscribe(argument(names::ATTR_NAME_CMD, text, closed))
+                                .Subscribe(CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
+  add_file(flash);
+  add_buffer(flash);
+  return root;
+}
+
+constexpr std::size_t segment_size = sizeof(payload::COLLECT_BUFFER_PAYLOAD);
+
+/// Hands the image over, segment by segment.
+void collect(ArrayController& controller, host::ConstBytes image, OperationReturn& result) {
+  const std::size_t count = (image.size() + segment_size - 1) / segment_size;
+  for (std::size_t number = 1; number <= count && result; ++number) {
+    const std::size_t offset = (number - 1) * segment_size;
+    const host::ConstBytes segment = image.subspan(offset, std::min(segment_size, image.size() - offset));
+    const auto place =
+        static_cast<std::uint32_t>((number & 0xFF) | (count & 0xFF) << 8 | (number >> 8) << 16 | (count >> 8) << 24);
+    const bool sent = executeCommand(SetControllerCommand<CollectBufferTrait>(segment, place), controller, result);
+    Common::DebugLogger::Log(2, "Firmware segment (%zu B) %zu/%zu %s", segment.size(), number, count,
+                             sent ? "transferred" : "failed to transfer");
+    if (!sent)
+      result.Publish(names::ATTR_NAME_COMMAND_NAME,
+                     "Collect Buffer, segment " + std::to_string(number) + " of " + std::to_string(count));
+  }
+}
+
+/// Has the controller write what it collected.
+void write(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
+  const bool option = operation.getArgValue(names::ATTR_NAME_TOFU) == names::ATTR_VALUE_TOFU_ENABLE;
+  const bool written =
+      option ? executeCommand(NoTransferControllerCommand<FlashControllerFirmwareTofuTrait>(), controller, result)
+             : executeCommand(NoTransferControllerCommand<FlashControllerFirmwareTrait>(), controller, result);
+  if (!written) result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
+}
+
+void flash_image(ArrayController& controller, const DeviceOperation& operation, host::ConstBytes image, bool from_file,
+                 OperationReturn& result) {
+  if (image.size() > 0xFFFF * segment_size)
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
+                {{names::ATTR_NAME_ARGUMENT_NAME,
+                  from_file ? names::ATTR_NAME_FIRMWARE_FILE_NAME : names::ATTR_NAME_BUFFER_ADDRESS}});
+  if (!result) return;
+  const ActivityPause pause(controller);
+  NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+  collect(controller, image, result);
+  if (result) write(controller, operation, result);
+  if (from_file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+}
+
+/// Takes the image from memory or from a file.
+OperationReturn flash(ArrayController& controller, const DeviceOperation& operation) {
+  OperationReturn result;
+  const std::string& command = operation.getArgValue(names::ATTR_NAME_CMD);
+  if (ArrayController::IsOFARunning(controller) || ArrayController::IsOFADelayedOrPending(controller)) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILED,
+                {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
+  } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
+    result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
+  } else if (operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS)) {
+    flash_image(controller, operation, imageArgument(operation, result), false, result);
+  } else if (operation.hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
+    const auto image = ReadFileData(operation.getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
+    flash_image(controller, operation, image, true, result);
+  } else {
+    return argument_missing(names::ATTR_NAME_FIRMWARE_FILE_NAME);
+  }
+  return result;
+}
+
+const Core::OperationRows rows = {
+    {names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE, Kind::write, on<flash>, filter, choices}};
+
+}  // namespace
+
+}  // namespace Operations
