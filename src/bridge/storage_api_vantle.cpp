@@ -78,14 +78,14 @@ void StorageApiVantle::refresh(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Refresh();
+  log_failures(device->Refresh());
 }
 
 void StorageApiVantle::reenumerate(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
-  device->Reenumerate();
+  log_failures(device->Reenumerate());
   if (device != root_) return;
   // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {
@@ -166,6 +166,11 @@ void StorageApiVantle::log_failure(const Core::OperationReturn& result) const {
       if (name == names::ATTR_NAME_SCSI_ASC && meaning != std::end(meanings)) log("      %s.\n", meaning->text);
     }
   }
+}
+
+void StorageApiVantle::log_failures(const std::vector<Core::OperationReturn>& results) const {
+  for (const Core::OperationReturn& result : results)
+    if (!result) log_failure(result);
 }
 
 bool StorageApiVantle::judge(const Core::OperationReturn& result, const SCSIStatus& command,

@@ -94,6 +94,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   void log_table(ConstBytes data) const;
   void log_result(const Core::OperationReturn& result, const std::string& request) const;
   void log_failure(const Core::OperationReturn& result) const;
+  void log_failures(const std::vector<Core::OperationReturn>& results) const;
 
   /// Performs an operation that `owner` offers on the device. Nothing when it doesn't offer it.
   std::optional<Core::OperationReturn> perform(Core::Device& owner, Core::Device& device, std::string_view operation,

@@ -1,11 +1,18 @@
 // Whole runs of the sample package on a simulated host, through all of the engine.
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <csignal>
 #include <fstream>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "engine/runtime/component_main.hpp"
+#include "engine/runtime/signals.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/package_call.hpp"
@@ -145,6 +152,67 @@ TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
       EXPECT_NE(output.find(std::string("flashed: ") + name), std::string::npos) << output;
     }
   }
+}
+
+/// Runs the package on two controllers in a process with a terminal of its own, and does something to it in the midst
+/// of the first flash. Returns its exit status, or minus the signal that killed it.
+int run_on_terminal(const std::string& folder, bool nohup, void (*meddle)(pid_t process, int& terminal)) {
+  int terminal = -1;
+  const pid_t process = forkpty(&terminal, nullptr, nullptr, nullptr);
+  if (process == 0) {
+    for (const int signal : {SIGINT, SIGHUP, SIGTERM}) std::signal(signal, nohup ? SIG_IGN : SIG_DFL);
+    const Machine machine{"controller firmware=5.00", "controller firmware=5.00"};
+    const auto wait_for_the_meddler = [&, segment = simulator::bmic(0xD2),
+                                       waited = false](const auto& passage) mutable {
+      if (waited || !segment(passage)) return false;
+      while (nohup ? isatty(STDOUT_FILENO) : !StopSignals::last()) std::this_thread::yield();
+      waited = true;
+      return false;
+    };
+    machine->traffic.disturb(Fault::failed, wait_for_the_meddler);
+    const char* words[] = {"CP000001.zvexe", "--source", folder.c_str(), "--log-dir", folder.c_str(), "--silent"};
+    const int status = esxi_flash(std::size(words), const_cast<char**>(words));
+    // The last that the controller is told is that it may go on with its background activity.
+    const auto log = machine->traffic.log();
+    const auto last =
+        std::find_if(log.rbegin(), log.rend(), [](const auto& passage) { return passage.block[0] == 0x27; });
+    _exit(last != log.rend() && simulator::bmic(0x99)(*last) ? status : 99);
+  }
+  std::string output;
+  char text[1024];
+  for (ssize_t size; terminal >= 0 && (size = read(terminal, text, sizeof text)) > 0;) {
+    output.append(text, static_cast<std::size_t>(size));
+    if (!meddle || output.find("Flashing ") == output.npos) continue;
+    std::exchange(meddle, nullptr)(process, terminal);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+TEST_F(SamplePackage, FinishesTheFlashThatASignalMeets) {
+  const auto close_terminal = [](pid_t, int& terminal) { close(std::exchange(terminal, -1)); };
+  const struct {
+    void (*meddle)(pid_t process, int& terminal);
+    int signal;
+  } cases[] = {
+      {[](pid_t, int& terminal) { EXPECT_EQ(write(terminal, "\3", 1), 1); }, SIGINT},
+      {[](pid_t process, int&) { kill(process, SIGTERM); }, SIGTERM},
+      {close_terminal, SIGHUP},
+  };
+  const auto try_all = [&] {
+    for (const auto& [meddle, signal] : cases) {
+      EXPECT_EQ(run_on_terminal(folder.path(), false, meddle), 5) << strsignal(signal);
+      std::ifstream file(folder / "Component.log");
+      const std::string log{std::istreambuf_iterator<char>(file), {}};
+      EXPECT_NE(log.find("The run was told to end: signal " + std::to_string(signal)), std::string::npos) << log;
+      EXPECT_NE(log.find("Exit Status: 5\n", log.find(strsignal(signal))), std::string::npos) << log;
+    }
+    EXPECT_EQ(run_on_terminal(folder.path(), true, close_terminal), 1) << "as nohup starts it";
+  };
+  // In a fresh process: one with threads, such as earlier tests abandoned, can't be forked.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((try_all(), _exit(HasFailure())), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include "engine/runtime/version.hpp"
 
 void DirectDrive::generateAction() {
-  action = flashAction(QNDriveVersion(last_four(firmware)), QNDriveVersion(last_four(component_firmware)));
+  action = flashAction(QNDriveVersion(last_four(firmware)) <=> QNDriveVersion(last_four(component_firmware)));
 }
 
 std::string DunmarDrive::getid() const {

@@ -1,7 +1,6 @@
 #include "engine/flash/flash_task.hpp"
 
 #include <syslog.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <iostream>
@@ -13,6 +12,7 @@
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/signals.hpp"
 
 namespace KestroComponent {
 
@@ -52,14 +52,9 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
       tree_(run_->system.getDeviceTree()),
       devices_(std::move(devices)) {}
 
-void FlashTask::interrupt(int) {
-  constexpr char message[] = "\nInterrupt detected, please wait while any active flash operations complete...\n";
-  interrupted = true;
-  if (write(STDERR_FILENO, message, sizeof message - 1) < 0) return;
-}
-
 void FlashTask::run() {
-  const BackgroundActivityControl pause(devices_.empty() ? nullptr : devices_.front()->getCtrl());
+  const bool idle = devices_.empty() || StopSignals::last();
+  const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl());
   for (FlashDeviceBase* device : devices_) {
     try {
       report_end(*device, flash(*device));
@@ -72,7 +67,7 @@ void FlashTask::run() {
 }
 
 Outcome FlashTask::flash(FlashDeviceBase& device) try {
-  if (interrupted) {
+  if (StopSignals::last()) {
     logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
     return FlashingInterrupt;
   }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <csignal>
 #include <memory>
 #include <span>
 #include <string>
@@ -12,7 +11,6 @@
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/runtime/outcome.hpp"
-#include "engine/runtime/signals.hpp"
 #include "engine/runtime/task_pool.hpp"
 
 namespace KestroComponent {
@@ -36,16 +34,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// The worst of all devices.
   const Outcome& outcome() const { return worst_; }
   std::string toStr() const override;
-
-  /// While there is one, Ctrl-C lets a device's flash end as usual, and cancels those that haven't begun.
-  class InterruptHandling {
-   public:
-    InterruptHandling() { interrupted = false; }
-    ~InterruptHandling() { interrupted = false; }
-
-   private:
-    CommonSignalHandler handler_{SIGINT, interrupt};
-  };
 
  protected:
   static constexpr Period MAX_HEARTBEAT_PERIOD = std::chrono::seconds(30);
@@ -82,9 +70,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
   ComponentLogger& logger() const { return run_->logger; }
 
  private:
-  static void interrupt(int);
-  static inline std::atomic<bool> interrupted = false;
-
   Outcome flash(hal::FlashDeviceBase& device);
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);

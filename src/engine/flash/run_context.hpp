@@ -2,12 +2,14 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "engine/hal/storage_api_interface.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/component_logger.hpp"
 #include "engine/runtime/option_parser.hpp"
+#include "engine/runtime/signals.hpp"
 #include "engine/runtime/system_interface.hpp"
 #include "engine/xml/component_xml_handler.hpp"
 #include "engine/xml/task_xml_handler.hpp"
@@ -24,6 +26,7 @@ struct RunContext {
   std::shared_ptr<hal::StorageApiInterface> hardware;
   SystemInterface system;
   CommonTime start = CommonTime();
+  std::optional<StopSignals> stop_signals;  ///< from the first flash to the end of the run
 };
 
 }  // namespace KestroComponent

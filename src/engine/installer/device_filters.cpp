@@ -1,7 +1,6 @@
 #include "engine/installer/device_filters.hpp"
 
 #include <algorithm>
-#include <cctype>
 #include <memory>
 
 #include "engine/runtime/extensions.hpp"
@@ -59,10 +58,6 @@ bool hides_its_drives(const hal::DeviceBase& controller) {
   const std::string title = controller.title();
   const std::string_view name = std::string_view(title).substr(std::min(name_offset, title.size()));
   return name.starts_with("MegaRAID") || name.starts_with("AIC-7899P U160/m");
-}
-
-bool has_letters(const std::string& text) {
-  return std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
 }
 
 }  // namespace
@@ -174,13 +169,9 @@ bool isFlashTargetQN(const FlashDeviceBase& device) {
 }
 
 std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::string& package_version) {
-  const std::string firmware = device.firmware(), ours = last_four(firmware), theirs = last_four(package_version);
-  if (ours == theirs) return std::strong_ordering::equal;
-  if (!dynamic_cast<const Disk*>(&device) && !has_letters(firmware) && !has_letters(package_version)) {
-    const std::strong_ordering order = SimpleVersion(firmware) <=> SimpleVersion(package_version);
-    if (order != 0) return order;
-  }
-  return ours <=> theirs;
+  const std::string firmware = device.firmware();
+  if (dynamic_cast<const Disk*>(&device)) return last_four(firmware) <=> last_four(package_version);
+  return compare_versions(firmware, package_version);
 }
 
 DeviceFilter DeviceVendorFilter() {

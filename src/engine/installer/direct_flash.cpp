@@ -1,6 +1,5 @@
 #include "engine/installer/direct_flash.hpp"
 
-#include <csignal>
 #include <filesystem>
 #include <system_error>
 
@@ -119,11 +118,16 @@ template <class Drive>
 void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
   filter(run, drives, chosen);
   for (const Drive& drive : drives.drivesToFlash) {
-    const SignalBlock whole_drive(SIGINT);  // Ctrl-C takes effect between two drives
-    report_begin(run, drive);
-    Drive flashed = drive;
-    const Outcome outcome = flash(run, drives, flashed);
-    report_end(run, flashed, outcome);
+    const SignalBlock whole_drive;  // a signal takes effect between two drives
+    Outcome outcome = FlashingInterrupt;
+    if (StopSignals::last()) {
+      run.logger.printf(engineering, "Canceling Flash of <%s>\n", drive.title().c_str());
+    } else {
+      report_begin(run, drive);
+      Drive flashed = drive;
+      outcome = flash(run, drives, flashed);
+      report_end(run, flashed, outcome);
+    }
     run.logger.logEvent(outcome->counts_as);
     drives.outcome.add(outcome);
     drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome->code) + "\n" + outcome.text() + "\n";

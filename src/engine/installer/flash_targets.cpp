@@ -171,8 +171,12 @@ InstallState getInstallState(const InstallerState& state) {
   const RunContext& run = *state.run;
   for (const FlashDeviceBase* device : state.supportedDevices) {
     const std::string active = device->firmware(), target = run.component.getVersion(*device, run.directory);
-    actions.push_back(is_makers_drive(*device) ? flashAction(QNDriveVersion(active), QNDriveVersion(target))
-                                               : flashAction(SimpleVersion(active), SimpleVersion(target)));
+    if (!dynamic_cast<const Disk*>(device))
+      actions.push_back(flashAction(compare_versions(active, target)));
+    else if (is_makers_drive(*device))
+      actions.push_back(flashAction(QNDriveVersion(active) <=> QNDriveVersion(target)));
+    else
+      actions.push_back(flashAction(SimpleVersion(active) <=> SimpleVersion(target)));
   }
   for (const DunmarDrive& drive : state.dunmar.candidateDrives) actions.push_back(drive.action);
   for (const PelloxDrive& drive : state.pellox.candidateDrives) actions.push_back(drive.action);

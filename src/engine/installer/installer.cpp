@@ -92,6 +92,21 @@ class Inventory : public SafeTask {
   Outcome outcome_;
 };
 
+/// By a selection file, by --silent, or by asking.
+FlashTargets choose_targets(const InstallerState& state) {
+  RunContext& run = *state.run;
+  if (run.options.hasOpt('u')) {
+    SelectionXmlHandler selection;
+    parseSelectionFile(run, selection, run.options.getOptArg('u'));
+    return {.devices = userSelectXmlFlashTargets(state, selection),
+            .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
+            .pellox = userSelectXmlFlashTargets(run, state.pellox.candidateDrives, selection)};
+  }
+  if (run.options.hasOpt('s'))
+    return {state.flashCandidates, state.dunmar.candidateDrives, state.pellox.candidateDrives};
+  return userSelectFlashTargets(state);
+}
+
 }  // namespace
 
 Outcome Installer::run(int count, const char* const* words) {
@@ -132,20 +147,8 @@ bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const 
 }
 
 Outcome Installer::install() {
-  RunContext& run = *state_.run;
-  if (run.options.hasOpt('u')) {
-    SelectionXmlHandler selection;
-    parseSelectionFile(run, selection, run.options.getOptArg('u'));
-    const auto pellox = userSelectXmlFlashTargets(run, state_.pellox.candidateDrives, selection);
-    const auto dunmar = userSelectXmlFlashTargets(run, state_.dunmar.candidateDrives, selection);
-    pelloxflashTargets(state_, pellox);
-    dunmarflashTargets(state_, dunmar);
-    return flashTargets(userSelectXmlFlashTargets(state_, selection));
-  }
-  const FlashTargets targets =
-      run.options.hasOpt('s')
-          ? FlashTargets{state_.flashCandidates, state_.dunmar.candidateDrives, state_.pellox.candidateDrives}
-          : userSelectFlashTargets(state_);
+  const FlashTargets targets = choose_targets(state_);
+  state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   dunmarflashTargets(state_, targets.dunmar);
   return flashTargets(targets.devices);
@@ -159,11 +162,7 @@ Outcome Installer::flashTargets(hal::FlashDevices targets) {
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   ComponentLogger& logger = state_.run->logger;
-  const auto complete = [&] {
-    const FlashTask::InterruptHandling interrupts;
-    return run_watched({tasks.begin(), tasks.end()});
-  };
-  if (!complete()) {
+  if (!run_watched({tasks.begin(), tasks.end()})) {
     for (const Task& task : tasks)
       for (const hal::FlashDeviceBase* device : task->unfinished()) {
         logger.logEvent(ComponentLogger::flash_failed);

@@ -27,25 +27,33 @@ constexpr std::string_view taskXmlHandlerFileName = "TASK.xml";
 constexpr unsigned revision = 1;  ///< of this engine; it grows with each release
 constexpr const char* storage_library_version = "6.10.8.0";
 
-/// Empty when no file of the package matches.
+/// The paths of the package's files that match, in the order of their names.
 template <class Matches>
-std::string find_file(const RunContext& run, Matches matches) {
-  const std::vector<std::string> names = FileManager::Directory(run.directory).names();
-  const auto name = std::ranges::find_if(names, matches);
-  return name == names.end() ? "" : join(run.directory, *name);
+std::vector<std::string> find_files(const RunContext& run, Matches matches) {
+  std::vector<std::string> paths;
+  for (const std::string& name : FileManager::Directory(run.directory).names())
+    if (matches(name)) paths.push_back(join(run.directory, name));
+  std::ranges::sort(paths);
+  return paths;
 }
 
+/// Empty when there is none.
 std::string findTaskXmlHandlerFile(const RunContext& run) {
-  return find_file(run, [](const std::string& name) {
+  const auto paths = find_files(run, [](const std::string& name) {
     return name.size() == taskXmlHandlerFileName.size() && String::startsWithi(name, taskXmlHandlerFileName);
   });
+  return paths.empty() ? "" : paths.front();
 }
 
+/// Empty when there is none. A selection file may lie beside the description, and be called like it.
 std::string findComponentXmlHandlerFile(const RunContext& run) {
-  return find_file(run, [](const std::string& name) {
+  const auto paths = find_files(run, [](const std::string& name) {
     return String::startsWithi(name, "CP") && String::endsWithi(name, ".xml") &&
            !String::endsWithi(name, "_disc.xml");  // a discovery file that an earlier run left here
   });
+  const auto description = std::ranges::find_if(paths, ComponentXmlHandler::is_description);
+  if (description != paths.end()) return *description;
+  return paths.empty() ? "" : paths.front();  // whoever reads it says what it lacks
 }
 
 std::string logDirectory(const RunContext& run) {
@@ -67,7 +75,7 @@ std::string open_log(FileLogStream& log, const std::string& path, const char* fa
     log.reopen(path);
   } catch (const std::exception& error) {
     log.reopen("");
-    throw DependencyOrToolException(error.what()) << failure;
+    throw DependencyOrToolException(error.what()) << "Mend that, or name another directory with --log-dir\n" << failure;
   }
   return earlier;
 }

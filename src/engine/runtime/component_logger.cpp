@@ -7,8 +7,11 @@ void ComponentLogger::printf(int outputs, const char* format, ...) {
   va_start(arguments, format);
   if (outputs & (summary | all_but_errors)) summary_.printf(format, arguments);
   if (outputs & (engineering | all_but_errors)) engineering_.printf(format, arguments);
-  if (outputs & (terminal | all_but_errors)) stdout_.printf(format, arguments);
-  if (outputs & terminal_errors) stderr_.printf(format, arguments);
+  bool lost = false;
+  if (outputs & (terminal | all_but_errors)) lost = stdout_.printf(format, arguments) < 0;
+  if (outputs & terminal_errors) lost = stderr_.printf(format, arguments) < 0 || lost;
+  // What a closed console was to show, and no log has, must be found somewhere.
+  if (lost && !(outputs & (summary | engineering | all_but_errors))) engineering_.printf(format, arguments);
   va_end(arguments);
 }
 

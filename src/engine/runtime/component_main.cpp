@@ -1,5 +1,7 @@
 #include "engine/runtime/component_main.hpp"
 
+#include <cstring>
+
 #include "engine/installer/installer.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/runtime/debug_tracer.hpp"
@@ -43,6 +45,8 @@ int ComponentMain::run(int count, const char* const* words) {
   if (banner) logger.printf(summary, "\n%s\n\nInstallation started: %s\n\n", rule, run_->start.toDateCmdStr().c_str());
 
   const Outcome outcome = Installer(run_, watch_).run(count, words);
+  if (const int signal = StopSignals::last())
+    logger.printf(summary | engineering, "The run was told to end: signal %d (%s)\n", signal, strsignal(signal));
   const int status = outcome->exit_status.number;
   logger.printf(engineering, "Internal Exit Status: %d\n", outcome->code);
   if (const std::string path = logger.verboseLog().getPath(); !path.empty())
@@ -51,6 +55,7 @@ int ComponentMain::run(int count, const char* const* words) {
   if (banner)
     logger.printf(summary, "\nReturn code: %d\n\nInstallation complete: %s\n\n%s\n\n", status,
                   CommonTime().toDateCmdStr().c_str(), rule);
+  run_->stop_signals.reset();
   return status;
 }
 

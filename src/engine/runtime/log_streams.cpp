@@ -1,7 +1,9 @@
 #include "engine/runtime/log_streams.hpp"
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -10,9 +12,9 @@ using Extensions::String::replaceAll;
 
 void FileLogStream::reopen(const std::string& path) {
   const CommonLock lock(mutex_);
-  open(path);
+  const int error = open(path);
   if (!path.empty() && !file_.isOpen())
-    throw FailedOpenException() << "stream at <" << path << "> (" << path.size() << ")";
+    throw FailedOpenException() << "The log <" << path << "> can't be opened: " << std::strerror(error);
 }
 
 std::string FileLogStream::getPath() const {
@@ -44,12 +46,15 @@ std::int64_t FileLogStream::write(const void* data, std::size_t size) {
   return static_cast<std::int64_t>(size);
 }
 
-void FileLogStream::open(const std::string& path) {
+int FileLogStream::open(const std::string& path) {
   if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_) {
     std::error_code error;
     std::filesystem::create_directories(own_directory_, error);
   }
-  file_ = FileManager::FileHandler(path, FileManager::FileHandler::Mode::append);
+  FileManager::FileHandler file(path, FileManager::FileHandler::Mode::append);
+  const int error = errno;  // closing the file before would change it
+  file_ = std::move(file);
+  return error;
 }
 
 std::string FileLogStream::format(const std::string& text) const {
@@ -71,7 +76,7 @@ bool FileLogStream::append(const std::string& text) {
 
 std::int64_t OutputLogStream::write(const void* data, std::size_t size) {
   const CommonLock lock(mutex_);
-  stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush();
+  const bool written = stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush().good();
   stream_.clear();  // the next text has a chance of its own
-  return static_cast<std::int64_t>(size);
+  return written ? static_cast<std::int64_t>(size) : -1;
 }

@@ -35,7 +35,8 @@ class FileLogStream : public OutputInterface {
   using OutputInterface::write;
 
  private:
-  void open(const std::string& path);
+  /// Returns the system's reason when the file isn't open afterwards.
+  int open(const std::string& path);
   std::string format(const std::string& text) const;
   bool append(const std::string& text);
 

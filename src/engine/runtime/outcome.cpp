@@ -8,7 +8,7 @@ Outcome outcome_of_run(const Outcome& devices, const Outcome& dunmar, const Outc
   Outcome worst = devices;
   worst.add(dunmar);
   worst.add(pellox);
-  if (devices.code() >= ImmediateFlashSuccess.code) return worst;
+  if (devices.code() >= ImmediateFlashSuccess.code || worst.code() == FlashingInterrupt.code) return worst;
   // At most drives outside the tree were flashed: then the run ends with fewer codes.
   if (worst.code() >= FlashingInterrupt.code) return {InstallerExit, worst.text()};
   if (worst.code() >= SuccessWithReboot.code) return SuccessWithReboot;

@@ -1,6 +1,8 @@
-// What happens on a signal such as Ctrl-C (SIGINT), for the length of a block.
+// What happens on the signals that end a process, for the length of a block. By default they end it at once. That is
+// right until something is sent to a device; from then on StopSignals stands in the way, to the end of the run.
 #pragma once
 
+#include <atomic>
 #include <csignal>
 
 #include "engine/runtime/exception.hpp"
@@ -10,7 +12,8 @@ class CommonSignalHandler {
  public:
   FW_EXCEPTION(FailedSetSignalHandlerException, RuntimeExceptionBase, "Failed to modify the signal handler");
 
-  /// A system call that the signal interrupts fails with EINTR; SignalBlock protects those that mustn't.
+  /// What the caller of the program has it ignore stays ignored, as nohup does with SIGHUP. A system call that the
+  /// signal interrupts fails with EINTR; SignalBlock protects those that mustn't.
   CommonSignalHandler(int signal, void (*handler)(int));
   CommonSignalHandler(const CommonSignalHandler&) = delete;
   ~CommonSignalHandler() { sigaction(signal_, &before_, nullptr); }
@@ -20,11 +23,31 @@ class CommonSignalHandler {
   struct sigaction before_ {};
 };
 
-/// Keeps a signal from the calling thread, and from the threads that it starts, so that it can't cut off a driver call.
-/// It arrives at another thread, or afterwards.
+/// While there is one, Ctrl-C, a closed terminal (SIGHUP) and a request to end (SIGTERM) are only noted: the device
+/// that is being flashed is finished, and whoever has others to flash asks here first. A second signal changes nothing,
+/// since half an image helps nobody.
+class StopSignals {
+ public:
+  StopSignals() { last_ = 0; }
+  ~StopSignals() { last_ = 0; }
+
+  /// The last of them that came, or 0.
+  static int last() { return last_; }
+
+ private:
+  static void note(int signal);
+  static inline std::atomic<int> last_ = 0;
+
+  CommonSignalHandler interrupt_{SIGINT, note};
+  CommonSignalHandler hangup_{SIGHUP, note};
+  CommonSignalHandler termination_{SIGTERM, note};
+};
+
+/// Keeps the same signals from the calling thread, and from the threads that it starts, so that they can't cut off a
+/// driver call. They arrive at another thread, or afterwards.
 class SignalBlock {
  public:
-  explicit SignalBlock(int signal);
+  SignalBlock();
   SignalBlock(const SignalBlock&) = delete;
   ~SignalBlock() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
 

@@ -6,7 +6,7 @@
 #include "engine/runtime/signals.hpp"
 
 CommonThread::CommonThread(std::function<void()> function) try {
-  const SignalBlock inherited(SIGINT);
+  const SignalBlock inherited;
   thread_ = std::thread(std::move(function));
 } catch (const std::system_error& error) {
   throw FailedCreateThreadException() << "Exit with exit code " << error.code().value();

@@ -7,8 +7,8 @@
 
 #include "engine/runtime/exception.hpp"
 
-/// It never sees SIGINT. A thread that wasn't joined when the object is destroyed is abandoned and may run on for ever,
-/// so its function owns a share of all that it uses:
+/// It never sees the signals that end a process. A thread that wasn't joined when the object is destroyed is abandoned
+/// and may run on for ever, so its function owns a share of all that it uses:
 ///
 ///   auto worker = std::make_shared<Worker>(queue);
 ///   CommonThread thread([worker] { worker->run(); });  // no exception may leave it

@@ -1,5 +1,7 @@
 #include "engine/runtime/version.hpp"
 
+#include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <limits>
 #include <string_view>
@@ -42,6 +44,15 @@ Parts drive_parts(std::string_view text) {
   return with_numbers(std::move(letters), others, std::numeric_limits<std::int32_t>::max());
 }
 
+bool is_letter(unsigned char c) { return std::isalpha(c) != 0; }
+
+/// Whether the text ends with the other, and that begins behind a separator: 20-1 is such an end of 5.20-1, but 1.98
+/// isn't one of 11.98.
+bool is_end_of(std::string_view end, std::string_view text) {
+  return !end.empty() && text.size() > end.size() && text.ends_with(end) &&
+         std::isalnum(static_cast<unsigned char>(text[text.size() - end.size() - 1])) == 0;
+}
+
 }  // namespace
 
 VersionBase::VersionBase(std::string text, Parts parts) : text_(std::move(text)), parts_(std::move(parts)) {
@@ -53,7 +64,13 @@ SimpleVersion::SimpleVersion(std::string text)
 
 QNDriveVersion::QNDriveVersion(std::string text) : VersionBase(text, drive_parts(text)) {}
 
-std::string flashAction(const VersionBase& active, const VersionBase& target) {
-  if (active < target) return "upgrade";
-  return active > target ? "downgrade" : "rewrite";
+std::strong_ordering compare_versions(std::string_view active, std::string_view target) {
+  if (active == target || is_end_of(active, target) || is_end_of(target, active)) return std::strong_ordering::equal;
+  if (std::ranges::any_of(active, is_letter) || std::ranges::any_of(target, is_letter)) return active <=> target;
+  return SimpleVersion(std::string(active)) <=> SimpleVersion(std::string(target));
+}
+
+std::string flashAction(std::strong_ordering active_to_target) {
+  if (active_to_target < 0) return "upgrade";
+  return active_to_target > 0 ? "downgrade" : "rewrite";
 }

@@ -38,8 +38,13 @@ class QNDriveVersion : public VersionBase {
   explicit QNDriveVersion(std::string text);
 };
 
-/// What flashing does to a device that runs `active`: "upgrade", "downgrade" or "rewrite".
-std::string flashAction(const VersionBase& active, const VersionBase& target);
+/// How the firmware of a controller or an enclosure processor compares with another version; drives have rules of their
+/// own. A device may tell more than a package does, or less: 5.20-1 is 20-1. Otherwise the numbers decide, or, where
+/// there are letters, the texts as they are written.
+std::strong_ordering compare_versions(std::string_view active, std::string_view target);
+
+/// What flashing does to a device whose firmware compares so with the package's: "upgrade", "downgrade" or "rewrite".
+std::string flashAction(std::strong_ordering active_to_target);
 
 /// The part of a drive's firmware revision that tells its version.
 inline std::string last_four(std::string_view revision) {

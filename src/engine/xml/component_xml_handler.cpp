@@ -31,6 +31,17 @@ std::string translation(const XmlHandlerElement& root, std::string_view path, co
 
 }  // namespace
 
+bool ComponentXmlHandler::is_description(const std::string& path) try {
+  struct : XmlHandlerBase {
+    void check() const override {}
+  } document;
+  document.parseFile(path);
+  // The root's own name is free, but no other file tells the package's program or the models that it fits.
+  return document.getNode("").hasElement("filename") || document.getNode("").hasElement("sw_keys");
+} catch (const std::exception&) {
+  return false;
+}
+
 std::string ComponentXmlHandler::getType() const { return root_.getElementValue(type_path); }
 
 std::string ComponentXmlHandler::getName(const std::string& language) const {

@@ -15,6 +15,9 @@ class ComponentXmlHandler : public Xml::XmlHandlerBase {
   /// of device it is.
   static constexpr std::string_view xmlPathToTargetModels = "sw_keys/sw_keys_and";
 
+  /// Whether the file describes a package, well or badly, and isn't a document of another kind.
+  static bool is_description(const std::string& path);
+
   std::string getFilename() const { return root_.getElementValue("filename"); }
   /// Such as "firmware:sd:SAS".
   std::string getType() const;

@@ -86,10 +86,10 @@ DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const FlashDeviceBase& 
                       waiting = drive->getAttr(names::PhysicalDriveAttrDeferredFirmware);
     entry.active_version = last_four(entry.active_version);
     entry.version = waiting.empty() ? target : waiting;
-    entry.action =
-        is_comparable(*drive) ? flashAction(QNDriveVersion(entry.active_version), QNDriveVersion(target)) : "upgrade";
+    entry.action = is_comparable(*drive) ? flashAction(QNDriveVersion(entry.active_version) <=> QNDriveVersion(target))
+                                         : "upgrade";
   } else {
-    entry.action = flashAction(SimpleVersion(entry.active_version), SimpleVersion(entry.version));
+    entry.action = flashAction(compare_versions(entry.active_version, entry.version));
   }
   if (locations_) {
     entry.location = device.getAttr(names::ATTR_NAME_PORT) + ":" + device.getAttr(names::ATTR_NAME_BOX) + ":" +

@@ -9,9 +9,12 @@ namespace Xml {
 
 XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) : expression_(expression) {
   const auto add = [this](const std::string& name, auto is_complete, auto evaluate) {
-    setupExpressionHandler(name, [=](const XmlHandlerElement& element) -> bool {
-      if (element["operator"] != name)
+    setupExpressionHandler(name, [=, this](const XmlHandlerElement& element) -> bool {
+      if (const std::string& attribute = element["operator"]; attribute != name) {
+        const auto found = operators_.find(attribute);
+        if (found != operators_.end()) return found->second(element);
         throw MalformedExpressionException() << "Unexpected/missing expression operator at " << element.toStr();
+      }
       if (!is_complete(element))
         throw MalformedExpressionException() << "Unexpected/missing expression operand at " << element.toStr();
       return evaluate(element);

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <utility>
 
 #include "storage/common/debug_logger.hpp"
@@ -43,8 +44,10 @@ class Reenumeration {
 };
 
 std::vector<OperationReturn> Reenumeration::run(Device& device) {
+  static std::atomic<unsigned> runs = 0;
   const Common::Synchronization::Timer timer;
   context_.sourceDeviceId = device.toString();
+  context_.run = ++runs;
   DebugLogger::LogMessage(progress, "Reenumerate Start: " + std::string(Interface::VantleMod::Version));
   dropAssociations(device);
   DebugLogger::LogMessage(progress, "Top-Down Reenumerate");

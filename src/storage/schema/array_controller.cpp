@@ -61,7 +61,9 @@ bool ArrayController::IsOFADelayedOrPending(const Core::AttributeSource& control
 /// Only what the last discovery and the operations after it told counts.
 void ArrayController::UpdateWith(const Core::Device& found) {
   Clear();
-  support = dynamic_cast<const ArrayController&>(found).support;
+  const auto& controller = dynamic_cast<const ArrayController&>(found);
+  support = controller.support;
+  told = controller.told;
 }
 
 bool willActivateFirmware(Core::Device& device) {

@@ -36,6 +36,14 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
                          bool hasSenseFeature);
 
+  /// What it told of itself in the last re-enumeration. Within one it isn't asked twice.
+  struct Told {
+    unsigned run = 0;
+    Reply<payload::IDENTIFY_CONTROLLER> identity{};
+    SenseFeature features{};
+  };
+  Told told;
+
   void SetControllerStatusNotOk(std::string_view state);
 
   /// An older line, which doesn't tell all that it can do.

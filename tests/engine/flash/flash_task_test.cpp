@@ -92,12 +92,12 @@ TEST_F(FlashTasks, ReportsADeviceThatCannotBeReportedOn) {
 TEST_F(FlashTasks, EndsTheFlashThatAnInterruptMeets) {
   std::string flashed;
   TestTask task(*this, all(), [&](TestTask&, const std::string& id) {
-    raise(SIGINT);
+    raise(SIGTERM);
     flashed += id;
     return DeferredFlashSuccess;
   });
   {
-    const FlashTask::InterruptHandling interrupts;
+    const StopSignals signals;
     task.run();
   }
   EXPECT_EQ(flashed, "a");

@@ -129,20 +129,16 @@ TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
 }
 
 TEST_F(DirectFlash, IsInterruptedBetweenDrivesOnly) {
-  static std::string* log = nullptr;
-  std::string seen;
-  log = &seen;
-  static const DirectFlash* const test = this;
-  const CommonSignalHandler handler(SIGINT, [](int) { *log = test->engineering_log(); });
+  const StopSignals signals;
   const auto flash_it = state.dunmar.flash;
   state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
-    if (drive.serial_number == "a") raise(SIGINT);
-    EXPECT_EQ(seen.empty(), drive.serial_number == "a");
+    raise(SIGTERM);
+    EXPECT_EQ(StopSignals::last(), 0) << "not within a drive's flash";
     return flash_it(drive, path);
   };
-  EXPECT_EQ(flash({drive("a"), drive("b")}), 20);
-  EXPECT_NE(seen.find("Completed flash of device"), std::string::npos);
-  EXPECT_EQ(seen.find("Flashing device", seen.find("Completed flash")), std::string::npos);
+  EXPECT_EQ(flash({drive("a"), drive("b")}), 102);
+  EXPECT_EQ(flashed, "a");
+  EXPECT_EQ(context->logger.eventCount(ComponentLogger::flash_interrupted), 1);
 }
 
 }  // namespace

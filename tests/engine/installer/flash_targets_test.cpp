@@ -132,6 +132,11 @@ TEST_F(FlashCandidates, AreSummedUp) {
       {{"0003"}, "Installer State:       3\n"},
   };
   hardware->devices.clear();
+  hardware->add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
+                {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "1234ABCD"}, {names::ATTR_NAME_FIRMWARE_VERSION, "9.0002"}});
+  candidates();
+  EXPECT_TRUE(context->logger.summaryLog().readBuffer().ends_with("Installer State:       2\n"));
+  hardware->devices.clear();
   for (const auto& [versions, expected] : cases) {
     state.pellox = {};
     for (const char* version : versions)
@@ -151,9 +156,15 @@ TEST_F(FlashCandidates, CompareTheirFirmwareAsTheirKindDoes) {
     std::strong_ordering controller, drive;
   } cases[] = {
       {"9.00", "10.0", older, newer},  // a drive's version isn't a number
-      {"10.0", "9.00", newer, older},     {"7.11", "7.20", older, older}, {"5.20-1", "20-1", same, same},
-      {"QNG1", "QND9", newer, newer},     {"1.9b", "1.10", newer, newer}, {"5.2", "5.20", older, older},
-      {"QNVX0001", "0002", older, older}, {"", "0002", older, older},
+      {"3.01.23.072", "3.01.26.072", older, same},
+      {"10.0", "9.00", newer, older},
+      {"7.11", "7.20", older, older},
+      {"5.20-1", "20-1", same, same},
+      {"QNG1", "QND9", newer, newer},
+      {"1.9b", "1.10", newer, newer},
+      {"5.2", "5.20", older, older},
+      {"QNVX0001", "0002", newer, older},
+      {"", "0002", older, older},
   };
   take_inventory();
   for (const auto& [firmware, package, controller, drive] : cases) {

@@ -44,6 +44,13 @@ TEST_F(RunFiles, DescriptionIsFoundByItsName) {
   generateDiscoveryFile({.run = context}, "");
   ASSERT_TRUE(std::filesystem::exists(folder / "CP000001_disc.xml"));
   EXPECT_EQ(failure(parseComponentXmlFile), missing);
+  write_file("CP000001.xml", "<any><sw_keys/></any>");
+  write_file("CP000001 selection.xml", "<any><devices/></any>");  // it comes first, and its root is called as you like
+  EXPECT_NE(failure(parseComponentXmlFile).find("Element Value At: /filename\nFile: " + (folder / "CP000001.xml")),
+            std::string::npos)
+      << failure(parseComponentXmlFile);
+  std::filesystem::remove(folder / "CP000001.xml");
+  EXPECT_NE(failure(parseComponentXmlFile).find("File: " + (folder / "CP000001 selection.xml")), std::string::npos);
   write_file("cp1.XML", description);
   EXPECT_EQ(failure(parseComponentXmlFile), "");
 }
@@ -88,6 +95,15 @@ TEST_F(RunFiles, LogsNeedADirectoryThatExists) {
   log_to("nowhere");
   EXPECT_EQ(failure(generateComponentLog),
             "\n\tThere is no directory <nowhere> for the logs. Create it, or name another one with --log-dir");
+}
+
+TEST_F(RunFiles, LogThatCanNotBeOpenedIsNamedWithTheReason) {
+  std::filesystem::create_directory(folder / "Component.log");
+  log_to(folder.path());
+  EXPECT_EQ(failure(generateComponentLog), "Failed to open stream\n\tThe log <" + (folder / "Component.log") +
+                                               "> can't be opened: Is a directory\n"
+                                               "\tMend that, or name another directory with --log-dir\n"
+                                               "exception while opening/writing to component log file");
 }
 
 }  // namespace

@@ -243,7 +243,7 @@ TEST_F(Runs, FlashControllersFirstAndThenEachArraysDrives) {
 TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {
   for (const char* id : {"a", "b", "c"}) add_sas_drive(id);
   on_flash = [](const std::string&) {
-    kill(getpid(), SIGINT);
+    kill(getpid(), SIGTERM);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
   };
   EXPECT_EQ(run({"--silent"}), 5) << output;

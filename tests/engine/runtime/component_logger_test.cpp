@@ -62,7 +62,7 @@ TEST(LogFile, ThatCanNotBeWrittenStopsNobody) {
 
   std::ofstream full("/dev/full");
   OutputLogStream console(full);
-  EXPECT_EQ(console.write("text"), 4);
+  EXPECT_EQ(console.write("text"), -1);
   EXPECT_TRUE(full.good());
 }
 
@@ -99,7 +99,9 @@ TEST(ComponentLogger, OutlivesItsConsole) {
   close(ends[1]);
   ComponentLogger logger(*console);
   logger.printf(ComponentLogger::summary | ComponentLogger::terminal, "flashing");
+  logger.printf(ComponentLogger::terminal, "for the console only");
   EXPECT_EQ(logger.summaryLog().readBuffer(), "flashing");
+  EXPECT_EQ(logger.verboseLog().readBuffer(), "for the console only");
   console.reset();  // it tries again to write what it holds
 }
 

@@ -29,6 +29,7 @@ TEST(RunOutcome, IsThatOfTheWorstDevice) {
       {incomplete, failed, unexpected, unexpected},
       // Only others.
       {none, failed, none, generic},
+      {none, activated, interrupted, interrupted},
       {none, refused, activated, generic},
       {none, deferred, unexpected, generic},
       {up_to_date, activated, failed, generic},

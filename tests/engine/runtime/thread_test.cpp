@@ -29,27 +29,32 @@ TEST(Thread, CanBeAbandonedAndKeepsWhatItUses) {
   EXPECT_EQ(late.get(), 7);
 }
 
-TEST(Thread, IsNotInterruptedByCtrlC) {
-  const CommonSignalHandler outer(SIGINT, [](int) { interrupts += 10; });
+TEST(Signals, ThatEndAProcessAreNotedAndKeptFromThreads) {
+  const CommonSignalHandler outer(SIGTERM, [](int) { ++interrupts; });
   {
-    const CommonSignalHandler handler(SIGINT, [](int) { ++interrupts; });
-    bool blocked = false;
-    CommonThread thread([&blocked] {
-      sigset_t mask;
-      pthread_sigmask(SIG_BLOCK, nullptr, &mask);
-      blocked = sigismember(&mask, SIGINT);
-    });
-    thread.join();
-    EXPECT_TRUE(blocked);
-    {
-      const SignalBlock driver_call(SIGINT);
-      raise(SIGINT);
-      EXPECT_EQ(interrupts, 0);
+    const StopSignals signals;
+    for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
+      bool blocked = false;
+      CommonThread thread([&] {
+        sigset_t mask;
+        pthread_sigmask(SIG_BLOCK, nullptr, &mask);
+        blocked = sigismember(&mask, signal);
+      });
+      thread.join();
+      EXPECT_TRUE(blocked) << signal;
     }
-    EXPECT_EQ(interrupts, 1);
+    {
+      const SignalBlock driver_call;
+      raise(SIGTERM);
+      EXPECT_EQ(StopSignals::last(), 0);
+    }
+    EXPECT_EQ(StopSignals::last(), SIGTERM);
+    raise(SIGTERM);  // a second one doesn't end the process either
+    EXPECT_EQ(interrupts, 0);
   }
-  raise(SIGINT);
-  EXPECT_EQ(interrupts, 11);
+  EXPECT_EQ(StopSignals::last(), 0);
+  raise(SIGTERM);
+  EXPECT_EQ(interrupts, 1);
 }
 
 TEST(Signals, ThatCanNotBeCaughtAreRefused) {

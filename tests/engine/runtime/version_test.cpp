@@ -17,6 +17,26 @@ TEST(Version, IsOrderedByItsNumbers) {
   EXPECT_EQ(Simple("1.99999999999.3"), Simple("1"));
 }
 
+TEST(Version, OfAControllerMayTellMoreThanThePackage) {
+  const struct {
+    const char *active, *target;
+    std::strong_ordering order;
+  } cases[] = {
+      {"3.01.23.072", "3.01.26.072", std::strong_ordering::less},
+      {"6.22-0", "5.22-0", std::strong_ordering::greater},
+      {"11.98", "1.98", std::strong_ordering::greater},
+      {"5.20-1", "20-1", std::strong_ordering::equal},
+      {"9.00", "10.0", std::strong_ordering::less},
+      {"5.2", "05.2.0", std::strong_ordering::equal},
+      {"1.9b", "1.10", std::strong_ordering::greater},  // with letters, as written
+      {"", "5.20-", std::strong_ordering::less},
+  };
+  for (const auto& [active, target, order] : cases) {
+    EXPECT_EQ(compare_versions(active, target), order) << active;
+    EXPECT_EQ(compare_versions(target, active), 0 <=> order) << active;
+  }
+}
+
 TEST(Version, OfADriveHasLettersBeforeNumbers) {
   EXPECT_EQ(Drive("QND3"), Drive("D3"));
   EXPECT_EQ(Drive("QND3"), Simple("13.3"));

@@ -161,6 +161,8 @@ TEST_F(DiscoveryAndSelection, ActionFollowsFromTheVersions) {
   hardware.add("AC:1", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_FIRMWARE_VERSION, "9.0.12"}});
   EXPECT_EQ(value(discover(), "version"), "10.0.12");
   EXPECT_EQ(value(discover(), "action"), "upgrade");
+  describe_package("0.12");
+  EXPECT_EQ(value(discover(), "action"), "rewrite");
 }
 
 TEST_F(DiscoveryAndSelection, FirstDeviceThatTellsDecidesWhenThePackageTakesEffect) {

@@ -45,6 +45,7 @@ TEST(XmlBooleanExpression, CombinesComparisons) {
       {expr("gt", " lhs='word' rhs='-1'>"), true},
       {expr("ge", " lhs='2.5' rhs='2.6'>"), false},
       {"<NOT operator='NOT'>" + no + "</NOT>", true},
+      {"<lt operator='gt' lhs='10' rhs='9'/>", true},
   };
   for (const auto& [expression, result] : cases) EXPECT_EQ(holds(expression), result) << expression;
 }

@@ -97,16 +97,64 @@ TEST(ControllerFeatures, ThatCannotBeReadCountOnlyWhereTheStateOfTheControllerDo
   const auto state_after = [](std::uint8_t opcode) {
     const Machine machine{"controller"};
     machine->traffic.disturb(Fault::failed, simulator::bmic(opcode), 100);
-    const auto root = read(machine, [](KestroArray& c) {
-      encrypts(c);
-      identity(c).pbFeaturesSupported[10] = 1;  // it has a power mode
-    });
+    const auto root =
+        read(machine, [](KestroArray& c) { identity(c).pbFeaturesSupported[10] = 1; });  // it has a power mode
     return value_of(*root->children().front(), ATTR_NAME_CONTROLLER_STATE);
   };
   for (const std::uint8_t opcode : {subsystem, cache, parameters, surface_analysis, idle_checks})
     EXPECT_EQ(state_after(opcode), "CONTROLLER_COMMUNICATION_ERROR") << int{opcode};
-  for (const std::uint8_t opcode : {encryption, board_power, power_mode})
-    EXPECT_EQ(state_after(opcode), "") << int{opcode};
+  for (const std::uint8_t opcode : {board_power, power_mode}) EXPECT_EQ(state_after(opcode), "") << int{opcode};
+}
+
+TEST(ControllerFeatures, AreToldAsFarAsTheyCountOfAControllerThatIsNotFitForUse) {
+  const auto told = [](KestroArray& c) {
+    identity(c).dwYetMoreControllerFlags = 1 << 20 | 1 << 25;  // can pass its drives on
+    identity(c).dwFixedStructureLength = 1024;
+    identity(c).dwExtraControllerFlags = 1 << 5;
+    identity(c).wTaskFlags = 1 << 10;
+    identity(c).bConfiguredLogicalDrives = 1;
+    auto& drive = c.tells<payload::LOGICAL_DRIVE_CONFIG>(drive_configuration);
+    drive.wAssignedDrives = 1;
+    drive.bKVTScratchPadConfigModMajorVer = 21;
+    c.tells<payload::CONTROLLER_PARAMETERS>(parameters).bNVRAMFlags = 1 << 3;
+  };
+  check({{told,
+          {{ATTR_NAME_CONTROLLER_STATE, "NEED_UPDATED_STORAGEMOD_VERSION"},
+           {ATTR_NAME_PMS_RUNNING, "TRUE"},
+           {ATTR_NAME_PENDING_CONTROLLER_MODE, "HBA"}}}});
+}
+
+TEST(ControllerFeatures, ShutTheGateThatTheyStandAtWhenTheyAreNotTold) {
+  const auto activates = [](KestroArray& c) {
+    add<payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_6_OFA>(c, {.bOFASupport = 3});
+    c.tells<payload::OFA_INITIATE_STATUS_DATA>(activation, 3).bCurrentStatus = 0xFF;
+  };
+  const auto has_logical_drive = [](KestroArray& c) { identity(c).bConfiguredLogicalDrives = 1; };
+  const struct {
+    Told told;
+    std::uint8_t opcode;
+    std::uint32_t index;
+  } questions[] = {{activates, features, 0xFFFF0000},
+                   {activates, activation, 3},
+                   {encrypts, encryption, 6},
+                   {manages_drives, managed_drives, 2},
+                   {has_logical_drive, drive_configuration, 0}};
+  for (const auto& [told, opcode, index] : questions)
+    for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
+      SCOPED_TRACE(testing::Message() << std::hex << int{opcode} << ", fault " << static_cast<int>(fault));
+      const Machine machine{"controller"};
+      const auto question = [&, code = opcode, number = index](const simulator::Passage& passage) {
+        return simulator::bmic(code)(passage) && record_at<be32>(passage.block, 2) == number;
+      };
+      machine->traffic.disturb(fault, question, 1000);
+      const auto root = read(machine, told);
+      Core::Device& controller = *root->children().front();
+      // A controller has its own way to say that there is no such logical drive.
+      const bool answered = opcode == drive_configuration && fault == Fault::failed;
+      EXPECT_EQ(refusal(controller), answered ? "" : ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK);
+      EXPECT_EQ(value_of(controller, ATTR_NAME_CONTROLLER_STATE), answered ? "" : "CONTROLLER_COMMUNICATION_ERROR");
+      EXPECT_EQ(asked(machine, idle_checks).size(), 1) << "it is read to its end";
+    }
 }
 
 TEST(ControllerFeatures, TellTheStateOfTheCache) {
@@ -397,8 +445,7 @@ TEST(ControllerFeatures, AreNotAskedForAfterAFailure) {
   machine->traffic.disturb(Fault::failed, simulator::bmic(encryption));
   const std::size_t before = asked(machine, encryption).size();
   root->children().front()->Refresh();
-  EXPECT_EQ(asked(machine, encryption).size(), before + 1);
-  EXPECT_FALSE(controller.hasAttribute(ATTR_NAME_ENCRYPTION_CONTROLLER_LOCKED));
+  EXPECT_EQ(asked(machine, encryption).size(), before + 2) << "and whether it's locked, on which more depends";
   EXPECT_FALSE(controller.hasAttribute(ATTR_NAME_ENCRYPTION_ONE_BUTTON_MODE_SETUP_ERROR));
 }
 

@@ -26,10 +26,8 @@ void put(char (&field)[Width], std::string_view text) {
 TEST(ControllerIdentity, IsAskedForOnce) {
   const Machine machine{"controller"};
   const auto root = read(machine);
-  EXPECT_EQ(opcodes(machine), (std::vector<unsigned>{identify,  // by discovery
-                                                     identify, subsystem, cache, parameters, surface_analysis,
-                                                     idle_checks,  // and after the devices below it
-                                                     identify}));
+  EXPECT_EQ(opcodes(machine),
+            (std::vector<unsigned>{identify, subsystem, cache, parameters, surface_analysis, idle_checks}));
   auto& controller = machine->device<KestroArray>("controller");
   EXPECT_EQ(controller.disk_searches, 1);
   Core::DeviceOperation search(OPERATION_WRITE_BUS_RESCAN_TYPE);
@@ -57,15 +55,6 @@ TEST(ControllerIdentity, IsKeptAndNotTrustedWhileTheControllerDoesNotAnswer) {
   expect("5.00", "NOT_OK", "CONTROLLER_COMMUNICATION_ERROR");
   controller.Refresh();
   expect("5.00", "OK", "");
-
-  const auto after_discovery = [asked = 0](const simulator::Passage& passage) mutable {
-    return simulator::bmic(identify)(passage) && ++asked > 1;
-  };
-  machine->traffic.disturb(Fault::failed, after_discovery, 2);
-  root->Reenumerate();
-  expect("", "NOT_OK", "CONTROLLER_COMMUNICATION_ERROR");
-  EXPECT_EQ(value_of(controller, ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY), "ZANTRO");
-  EXPECT_FALSE(controller.hasAttribute(ATTR_NAME_PHYSICAL_DRIVE_COUNT));
 }
 
 TEST(ControllerIdentity, IsReadWithoutHarmFromNonsense) {
@@ -216,6 +205,7 @@ TEST(ControllerIdentity, TellsWhatIsWrongWithItsDrives) {
   const auto drive = [](std::uint8_t count, std::uint8_t status) {
     return [=](KestroArray& c) {
       identity(c).bConfiguredLogicalDrives = count;
+      c.tells<payload::LOGICAL_DRIVE_CONFIG>(drive_configuration).wAssignedDrives = 1;
       c.tells<payload::LOGICAL_DRIVE_STATUS>(drive_status).bUnitStatus = status;
     };
   };
@@ -237,6 +227,34 @@ TEST(ControllerIdentity, TellsWhatIsWrongWithItsDrives) {
       {drive(1, 5), found("OK")},
       {drive(0, 7), found("OK")},
   });
+}
+
+TEST(ControllerIdentity, TellsHowManyLogicalDrivesToLookFor) {
+  const struct {
+    unsigned told;
+    bool has_drives;
+    std::optional<Fault> at_second;  ///< what becomes of the question for drive 1
+    std::size_t asked, looked_at;
+  } cases[] = {{0, true, {}, 0, 0},
+               {3, true, {}, 3, 3},
+               {3, true, Fault::failed, 4, 3},  // there is no drive 1
+               {3, true, Fault::refused, 2, 1},
+               {3, true, Fault::timed_out, 2, 1},
+               {60000, false, {}, 1024, 0}};
+  for (const auto& [told, has_drives, at_second, expected, looked_at] : cases) {
+    const Machine machine{"controller"};
+    const auto second = [](const simulator::Passage& passage) {
+      return simulator::bmic(drive_configuration)(passage) && passage.block.at(1) == 1;
+    };
+    if (at_second) machine->traffic.disturb(*at_second, second, 100);
+    read(machine, [&, count = told, assigned = has_drives](KestroArray& c) {
+      identity(c).bConfiguredLogicalDrives = 0xFF;
+      identity(c).wExtendedLogicalUnitCount = static_cast<std::uint16_t>(count);
+      c.tells<payload::LOGICAL_DRIVE_CONFIG>(drive_configuration).wAssignedDrives = assigned;
+    });
+    EXPECT_EQ(asked(machine, drive_configuration).size(), expected) << told;
+    EXPECT_EQ(asked(machine, drive_status).size(), looked_at) << told;
+  }
 }
 
 TEST(ControllerIdentity, TellsItsPlaceInTheMachine) {

@@ -89,7 +89,8 @@ void publish_place(Core::AttributeSource& controller, std::string_view place, st
 }
 
 /// Null when the controller doesn't answer.
-std::shared_ptr<Core::Device> working(const std::string& handle, std::string_view place, const std::string& id) {
+std::shared_ptr<Core::Device> working(const std::string& handle, std::string_view place, const std::string& id,
+                                      unsigned run) {
   constexpr std::uint16_t least_logical = 32, least_physical = 128;
   ConcreteBMICDevice adapter(handle, least_logical, least_physical);
   SenseControllerCommand<IdentifyControllerTrait> identify;
@@ -102,7 +103,8 @@ std::shared_ptr<Core::Device> working(const std::string& handle, std::string_vie
                                                               physical ? physical : least_physical, id);
   SenseControllerCommand<SenseFeaturePagesTrait> features;
   const bool has_features = ControllerReplies(*controller, identify.result()).senseFeatureSupported;
-  if (has_features) features(adapter);
+  controller->told = {run, identify.result()};
+  if (has_features && features(adapter)) controller->told.features = features.result();
   controller->InitializeSupport(reply, features.result(), has_features);
 
   const bool wide = reply.dwFixedStructureLength > offsetof(Identify, wExtendedPCISlot);
@@ -147,12 +149,12 @@ std::string_view name_of(const PropertyTable& adapter) {
   return isControllerEnabled(name) ? name : "";
 }
 
-std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
+std::shared_ptr<Core::Device> controller_behind(const std::string& handle, unsigned run) {
   const PropertyTable adapter = Core::SysMod::toPropertyTable(handle);
   const std::string id = unique_id(adapter);
   const std::string& status = adapter[DeviceField::status];
   const std::string& place = adapter[DeviceField::slot];
-  std::shared_ptr<Core::Device> controller = status == "OK" ? working(handle, place, id) : nullptr;
+  std::shared_ptr<Core::Device> controller = status == "OK" ? working(handle, place, id, run) : nullptr;
   if (!controller) controller = failed(status, place, id);
 
   controller->Publish(names::ATTR_NAME_DRIVER_VERSION, adapter[DeviceField::driver_version]);
@@ -176,21 +178,23 @@ std::shared_ptr<Core::Device> controller_behind(const std::string& handle) {
   return controller;
 }
 
-void discover(Schema::ModRoot& root) {
-  receive_controllers(root, Interface::SysMod::Discovery::arrayControllers(
-                                [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
+void discover(Schema::ModRoot& root, const DeviceOperation& operation) {
+  receive_controllers(root, Interface::SysMod::Discovery::arrayControllers([](const PropertyTable& adapter) {
+                        return !name_of(adapter).empty();
+                      }),
+                      operation.getOperationContext().run);
 }
 
 const Core::OperationRows rows = {{names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover, on<discover>}};
 
 }  // namespace
 
-void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles) {
+void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles, unsigned run) {
   std::ranges::stable_sort(handles, {}, [](const std::string& handle) {
     const std::string_view place = Core::SysMod::device_field(handle, DeviceField::slot);
     return place == "UNKNOWN" ? "S:0" : place;
   });
-  for (const std::string& handle : handles) root.receive(controller_behind(handle));
+  for (const std::string& handle : handles) root.receive(controller_behind(handle, run));
 }
 
 }  // namespace Operations

@@ -76,7 +76,7 @@ void publishOFAStatusInfo(const ControllerReplies& replies) {
   const bool supported = page.PageHeader.wPageLength >= whole && bit<&Page::bOFASupport, 0>(page);
   replies.controller.PublishFlag(names::ATTR_NAME_CONTROLLER_OFA_SUPPORTED, supported);
   if (supported) Core::publish(replies.controller, page, ability_rules);
-  read_status(replies.controller);
+  replies.require("Online Firmware Activation Status", read_status(replies.controller));
 }
 
 }  // namespace Operations

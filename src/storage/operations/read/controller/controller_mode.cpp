@@ -55,12 +55,17 @@ void publishControllerAndHBAModeInfo(const ControllerReplies& replies) {
                              Core::meaning_of(replies.identify.bCurrentControllerMode, modes, unknown_mode));
 }
 
+bool hasNextMode(const Schema::ArrayController& controller) {
+  const auto is = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
+  return (is(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED) || is(names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED) ||
+          is(names::ATTR_NAME_HBA_MODE_SUPPORTED)) &&
+         !controller.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_UNKNOWN);
+}
+
 void publishNextModeInfo(const ControllerReplies& replies, const Parameters& parameters) {
   Schema::ArrayController& controller = replies.controller;
-  const auto supports = [&](std::string_view name) { return controller.hasAttributeAndIsTrue(name); };
-  const bool by_port = supports(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED);
-  const bool by_setting = supports(names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED);
-  if (!by_port && !by_setting && !supports(names::ATTR_NAME_HBA_MODE_SUPPORTED)) return;
+  const bool by_port = controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED);
+  const bool by_setting = controller.hasAttributeAndIsTrue(names::ATTR_NAME_KESTRO_HBA_MODE_SUPPORTED);
   publish_bypass_threshold(replies, parameters);
   if (by_port) return;
   controller.PublishFlag(names::ATTR_NAME_HBA_MODE_CHANGED,

@@ -15,6 +15,7 @@
 #include <string_view>
 #include <utility>
 
+#include "storage/core/operation_return.hpp"
 #include "storage/core/publisher.hpp"
 #include "storage/schema/array_controller.hpp"
 
@@ -36,6 +37,15 @@ struct ControllerReplies {
   const Identify& identify = *identifyReply;
   /// The same with zeros in the flag words that the controller's firmware is too old to fill in.
   const Identify known = known_part();
+
+  /// Fails when a question stays open on whose answer it depends whether the controller may be changed. Such a
+  /// controller is read to its end all the same.
+  mutable Core::OperationReturn fitness{};
+  void require(std::string_view question, const Core::OperationReturn& answer) const {
+    if (!fitness || answer) return;
+    fitness = answer;
+    fitness.Publish(names::ATTR_NAME_COMMAND_NAME, question);
+  }
 
   bool senseFeatureSupported = known.dwEvenMoreControllerFlags >> 31;
   Schema::SenseFeature senseFeature{};  ///< all zero when it isn't supported

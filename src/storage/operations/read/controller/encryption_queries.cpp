@@ -151,7 +151,8 @@ void publishEncryptionQueries(const ControllerReplies& replies) {
                              bit<&KeyCache::dwFlags, 1>(*key_cache));
   }
 
-  ask<SenseEncryptionBootPasswordStatusTrait>(controller, boot_password_rules, result);
+  replies.require("Encryption Boot Password Status",
+                  ask<SenseEncryptionBootPasswordStatusTrait>(controller, boot_password_rules));
   ask<SenseEncryptionPasswordStatusTrait>(controller, password_rules, result);
   ask<SenseEncryptionKeyManagerStatusTrait>(controller, key_manager_rules, result);
   ask<SenseEncryptionBootStatusTrait>(controller, boot_rules, result);

@@ -1,5 +1,5 @@
 // Whether a RAID controller is fit for use, and what is wrong with the drives that it was set up with.
-#include "storage/command/controller_command.hpp"
+#include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 #include "storage/schema/controller_quirks.hpp"
 
@@ -38,32 +38,45 @@ void publishDisabledConfigInfo(const ControllerReplies& replies) {
             {bit<&Identify::wYetMoreSwappedCableFlags, 12>(identify), "HAS_UNFLUSHABLE_CACHE_FROM_LOCKED_SED"}}));
 }
 
-void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies) {
+struct LogicalDrives {
+  std::vector<std::uint16_t> numbers = {};
+  bool known = true;  ///< no later version of the configuration tool made one of them
+};
+
+/// The numbers have gaps, and a controller that talks nonsense must not keep the search going.
+LogicalDrives find_logical_drives(const ControllerReplies& replies) {
+  constexpr std::uint8_t first_unknown_version = 21;
+  constexpr std::uint16_t most = 1024;
+  const unsigned count = replies.logicalDriveCount();
+  LogicalDrives found;
+  for (std::uint16_t drive = 0; found.numbers.size() < count && drive < most; ++drive) {
+    SenseLogicalDriveCommand<SenseLogicalDriveConfigurationTrait> configuration(drive);
+    OperationReturn answer;
+    if (executeCommand(configuration, replies.controller, answer)) {
+      if (configuration.result()->wAssignedDrives == 0) continue;
+      found.numbers.push_back(drive);
+      if (configuration.result()->bKVTScratchPadConfigModMajorVer >= first_unknown_version) found.known = false;
+    } else if (configuration.bScsiStatus() == 0) {  // it didn't say that there is no such drive
+      replies.require("Sense Logical Drive Configuration", answer);
+      break;
+    }
+  }
+  return found;
+}
+
+void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies, const LogicalDrives& drives) {
   constexpr std::uint8_t wrong_drive_replaced = 6, drive_not_connected = 7;
-  const std::uint16_t drives = replies.logicalDriveCount() != 0 ? replies.controller.maxLogicalUnits() : 0;
   bool abnormal = bit<&Identify::wYetMoreSwappedCableFlags, 11>(replies.identify) ||
                   bit<&Identify::wYetMoreSwappedCableFlags, 12>(replies.identify);
-  for (std::uint16_t drive = 0; !abnormal && drive < drives; ++drive) {
+  for (const std::uint16_t drive : drives.numbers) {
+    if (abnormal) break;
     SenseLogicalDriveCommand<SenseLogicalDriveStatusTrait> status(drive);
-    abnormal = status(replies.controller) && (status.result()->bUnitStatus == wrong_drive_replaced ||
-                                              status.result()->bUnitStatus == drive_not_connected);
+    if (!status(replies.controller) && status.bScsiStatus() == 0) break;
+    abnormal =
+        status.result()->bUnitStatus == wrong_drive_replaced || status.result()->bUnitStatus == drive_not_connected;
   }
   replies.controller.Clear(names::ATTR_NAME_HAS_LOGICAL_DRIVE_WITH_ABNORMAL_STATE);
   if (abnormal) replies.controller.PublishFlag(names::ATTR_NAME_HAS_LOGICAL_DRIVE_WITH_ABNORMAL_STATE, true);
-}
-
-/// False when a later version of the configuration tool made one of them.
-bool hasKnownLogicalDrives(const ControllerReplies& replies) {
-  constexpr std::uint8_t first_unknown_version = 21;
-  const unsigned count = replies.logicalDriveCount();
-  unsigned found = 0;
-  for (std::uint16_t drive = 0; found < count && drive < replies.controller.maxLogicalUnits(); ++drive) {
-    SenseLogicalDriveCommand<SenseLogicalDriveConfigurationTrait> configuration(drive);
-    if (!configuration(replies.controller) || configuration.result()->wAssignedDrives == 0) continue;
-    if (configuration.result()->bKVTScratchPadConfigModMajorVer >= first_unknown_version) return false;
-    ++found;
-  }
-  return true;
 }
 
 void publishEncryptionConfigLockout(const ControllerReplies& replies) {
@@ -83,11 +96,15 @@ bool publishHealth(const ControllerReplies& replies) {
   const bool outdated = Schema::hasQuirk(controller, ControllerQuirk::firmware_204_unfit) &&
                         controller.hasAttributeAndIs(names::ATTR_NAME_FIRMWARE_VERSION, "2.04");
   bool readable = recognized && !unknown_mode;
-  if (recognized) publishEncryptionConfigLockout(replies);
+  if (recognized) {
+    publishEncryptionConfigLockout(replies);
+    controller.PublishFlag(names::ATTR_NAME_PMS_RUNNING, bit<&Identify::wTaskFlags, 10>(replies.identify));
+  }
   if (recognized && controller.support.isKestroArrayMode) publishDisabledConfigInfo(replies);
   if (readable) {
-    checkForAbnormalLogicalDriveStatus(replies);
-    readable = hasKnownLogicalDrives(replies);
+    const LogicalDrives drives = find_logical_drives(replies);
+    checkForAbnormalLogicalDriveStatus(replies, drives);
+    readable = drives.known;
   }
 
   const std::string_view state = last(

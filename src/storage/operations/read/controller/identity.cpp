@@ -105,7 +105,6 @@ std::string_view ddff_version(const Identify& i) {
 
 constexpr Core::Code checksum_states[] = {{0, "OK"}, {1, "NO_BOARD_ID"}, {2, "USING_BACKUP"}, {3, "FAILED"}};
 constexpr Core::Rule<Identify> rules[] = {
-    {names::ATTR_NAME_PMS_RUNNING, as_flag<&Identify::wTaskFlags, 10>},
     {names::ATTR_NAME_BOOT_VOLUME_SUPPORTED, as_flag<&Identify::dwYetMoreControllerFlags, 28>},
     {names::ATTR_NAME_FIRMWARE_BUILD, as_number<&Identify::wFirmwareBuildNumber>,
      [](const Identify& i) { return !has_long_version(i) && i.wFirmwareBuildNumber != 0; }},

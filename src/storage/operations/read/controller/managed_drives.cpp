@@ -65,11 +65,12 @@ void publishManagedSEDInfo(const ControllerReplies& replies) {
                          bit<&Page::bFeatureFlags, 2>(page));
   Core::publish(controller, replies.identify, mode_rules);
 
-  OperationReturn password, status;
   if (bit<&Identify::dwManagedSEDModeStatus, 3>(replies.identify))
-    ask<SenseManagedSEDControllerPasswordTrait>(controller, password_rules, password);
+    ask<SenseManagedSEDControllerPasswordTrait>(controller, password_rules);
   if (!bit<&Identify::dwManagedSEDModeStatus, 0>(replies.identify)) return;
+  OperationReturn status;
   ask<SenseManagedSEDManagedmentStatusTrait>(controller, status_rules, status);
+  replies.require("Managed SED Status", status);
   ask<SenseManagedSEDMasterKeyIdentifierTrait>(controller, master_key_rules, status);
 }
 

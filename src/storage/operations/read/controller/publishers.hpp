@@ -44,6 +44,8 @@ void publishEncryptionQueries(const ControllerReplies& replies);
 // Whether it makes arrays of its drives or passes them on (controller_mode.cpp). On a controller that can do both, its
 // ports decide.
 void publishControllerAndHBAModeInfo(const ControllerReplies& replies);
+/// Whether its settings tell what it will be after the next reboot.
+bool hasNextMode(const Schema::ArrayController& controller);
 void publishNextModeInfo(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters);
 void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem);
 

@@ -7,8 +7,10 @@ namespace Operations {
 
 namespace {
 
+using Settings = Reply<payload::CONTROLLER_PARAMETERS>;
+
 /// A controller that leaves one of these questions open isn't well. It isn't asked the next one then.
-void publish_state(const ControllerReplies& replies, OperationReturn& result) {
+void publish_state(const ControllerReplies& replies, Settings settings, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
   const auto subsystem = ask<SenseSubsystemInformationTrait>(controller, result);
   if (subsystem) publishSubsystemSystemInfo(replies, *subsystem);
@@ -17,10 +19,8 @@ void publish_state(const ControllerReplies& replies, OperationReturn& result) {
     publishAcceleratorInfo(replies, *cache, *subsystem);
     publishGreenBackupInfo(replies, *cache);
   }
-  if (const auto parameters = ask<SenseControllerParametersTrait>(controller, result)) {
-    publishNextModeInfo(replies, *parameters);
-    publishParameterInfo(replies, *parameters, *subsystem);
-  }
+  if (!settings) settings = ask<SenseControllerParametersTrait>(controller, result);
+  if (result && settings) publishParameterInfo(replies, *settings, *subsystem);
 
   if (!controller.support.isKestroArrayMode) return;
   if (const auto surface = ask<SenseSurfaceStatusTrait>(controller, result))
@@ -29,35 +29,53 @@ void publish_state(const ControllerReplies& replies, OperationReturn& result) {
   if (const auto status = ask<SenseMNPStatusTrait>(controller, result)) publishMNPStatusInfo(replies, *status);
 }
 
+const Schema::SenseFeature& features_of(const ControllerReplies& replies) {
+  Schema::SenseFeature& features = replies.controller.told.features;
+  OperationReturn answer;
+  if (!features) features = ask<SenseFeaturePagesTrait>(replies.controller, answer);
+  replies.require("Sense Feature Pages", answer);
+  return features;
+}
+
 /// In the order in which one can build on another.
 void publish_all(ControllerReplies& replies, OperationReturn& result) {
   Schema::ArrayController& controller = replies.controller;
-  if (replies.senseFeatureSupported) replies.senseFeature = ask<SenseFeaturePagesTrait>(controller);
+  if (replies.senseFeatureSupported) replies.senseFeature = features_of(replies);
   if (isDiscoveryBusScanAllowed()) controller.rescanScsiBus();
 
-  publishExpansionAbility(replies);
-  publishControllerAndHBAModeInfo(replies);
+  const bool recognized = !replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN});
+  Settings settings;
+  if (recognized) {
+    publishExpansionAbility(replies);
+    publishControllerAndHBAModeInfo(replies);
+    if (hasNextMode(controller)) settings = ask<SenseControllerParametersTrait>(controller);
+    if (settings) publishNextModeInfo(replies, *settings);
+  }
   if (publishHealth(replies)) {
     publishIdentifyInfo(replies);
     publishControllerFeatureInfo(replies);
-    publish_state(replies, result);
-    publishOOBInfo(controller);
+    publish_state(replies, settings, result);
   }
+  if (recognized) publishOOBInfo(controller);
   publishProductInfo(replies);
 }
 
 OperationReturn read_controller(Schema::ArrayController& controller, const DeviceOperation& operation) {
-  const bool first = !operation.getOperationContext().isBottomUp;
+  const Core::OperationContext& context = operation.getOperationContext();
+  const bool first = !context.isBottomUp;
   OperationReturn result;
-  const auto identify = ask<IdentifyControllerTrait>(controller, result);
+  Schema::ArrayController::Told& told = controller.told;
+  if (context.run == 0 || context.run != told.run)
+    told = {context.run, ask<IdentifyControllerTrait>(controller, result)};
   if (first) publishModelInfo(controller);
-  if (identify) {
-    ControllerReplies replies(controller, identify);
+  if (told.identity) {
+    ControllerReplies replies(controller, told.identity);
     publishFirmwareVersion(replies);
     if (first)
       publish_all(replies, result);
     else
       publishRebootStatus(replies);  // some reasons are found below the controller
+    if (result) result = replies.fitness;
   }
   if (!result) controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);
   return result;
