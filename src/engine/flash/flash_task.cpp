@@ -109,9 +109,9 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
 
 Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
+  const std::string title = device.title();  // afterwards a device that is gone tells none
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
-  const std::string title = device.title();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
     return Outcome(FlashNotAllowed) << "Device is no longer detected on system.";

@@ -65,8 +65,8 @@ TEST_F(FlashTasks, KeepsTheWorstOutcomeWhateverIsThrown) {
 }
 
 TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
+  hardware->devices.erase("a");
   hardware->on_call = [&](const std::string& call) {
-    if (call == "reenumerate a") hardware->devices.erase("a");
     if (call == "reenumerate b") hardware->devices["b"].attributes[names::ATTR_NAME_STATUS] = "failed";
   };
   std::string flashed;
