@@ -9,6 +9,7 @@
 #include "base/text.hpp"
 #include "engine/hal/device_finder.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/version.hpp"
 #include "host/host.hpp"
 
 namespace KestroComponent {
@@ -93,14 +94,14 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
 Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   hal::DeviceCommands& hardware = controller.commands();
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(controller);
-  const std::string name = name_of(controller);
-  bool flashed = false;
+  const std::string name = name_of(controller), id = controller.getID(), before = controller.firmware();
+  bool taken = false, flashed = false;  // each controller is flashed twice
   {
     const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-    flashed = hardware.KA_Flash(controller.getID(), image);
-    if (flashed) {  // each controller is flashed twice
+    taken = hardware.KA_Flash(id, image);
+    if (taken) {
       host::machine().sleep(std::chrono::milliseconds(500));
-      flashed = hardware.KA_Flash(controller.getID(), image);
+      flashed = hardware.KA_Flash(id, image);
     }
   }
   logger().printf(logs, "%s\n", result(flashed));
@@ -108,9 +109,31 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
     setNVRAM(controller);
     return true;
   });
-  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
-  logger().printf(logs, "Kestro Array flash confirmed successfully\n");
-  return DeferredFlashSuccess;
+  const std::string pending = ask_pending_firmware(controller);
+  if (flashed) return confirm(controller, before, pending);
+  const bool may_wait = pending.empty() ? taken : compare_versions(pending, before) != 0;
+  Outcome failure = Outcome(FlashFailed) << name << " failed to flash ";
+  if (may_wait) failure.remark("New firmware may be waiting all the same: then the next reboot activates it");
+  return failure;
+}
+
+std::string HostFlashTask::ask_pending_firmware(const Ctrl& controller) {
+  if (controller.getInterface()->exists(controller.getID())) controller.getInterface()->refresh(controller.getID());
+  return controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);
+}
+
+Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const {
+  const std::string name = name_of(controller), target = getTargetFirmwareVersion(controller);
+  const auto is_pending = [&](const std::string& version) { return compare_versions(pending, version) == 0; };
+  if (pending.empty() && controller.is_silent())
+    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since";
+  if (pending.empty()) return DeferredFlashSuccess;  // not every controller tells
+  if (is_pending(target)) {
+    logger().printf(logs, "Kestro Array flash confirmed successfully\n");
+    return DeferredFlashSuccess;
+  }
+  return Outcome(is_pending(before) ? FlashFailed : DeferredFlashSuccess)
+         << name << " took the firmware, but tells that it will run " << pending << " after a reboot";
 }
 
 void HostFlashTask::setNVRAM(Ctrl& controller) const {

@@ -31,6 +31,10 @@ class HostFlashTask : public FlashTask {
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
   Outcome tryKestroCtrlFlash(Ctrl& controller);
+  /// What the controller tells now that it will run after a reboot. Empty when it doesn't tell.
+  static std::string ask_pending_firmware(const Ctrl& controller);
+  /// What becomes of a flash without a failure. `before` is what the controller ran then.
+  Outcome confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const;
   Outcome tryFlash(SEP& processor);
   bool send_image(const SEP& processor);
 

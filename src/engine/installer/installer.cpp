@@ -102,8 +102,7 @@ FlashTargets choose_targets(const InstallerState& state) {
             .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
             .pellox = userSelectXmlFlashTargets(run, state.pellox.candidateDrives, selection)};
   }
-  if (run.options.hasOpt('s'))
-    return {state.flashCandidates, state.dunmar.candidateDrives, state.pellox.candidateDrives};
+  if (run.options.hasOpt('s')) return {state.wanted(), state.dunmar.candidateDrives, state.pellox.candidateDrives};
   return userSelectFlashTargets(state);
 }
 

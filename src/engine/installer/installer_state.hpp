@@ -33,7 +33,15 @@ struct InstallerState {
   std::shared_ptr<RunContext> run;
 
   hal::FlashDevices supportedDevices;
-  hal::FlashDevices flashCandidates;  ///< those of them that can be flashed now
+  hal::FlashDevices flashCandidates;    ///< those of them that can be flashed now
+  hal::FlashDevices silentControllers;  ///< those that could be if they answered
+
+  /// What can be chosen without a look at the devices: by --silent or a file. One that doesn't answer fails then.
+  hal::FlashDevices wanted() const {
+    hal::FlashDevices devices = flashCandidates;
+    devices.insert(silentControllers.begin(), silentControllers.end());
+    return devices;
+  }
 
   DirectDrives<DunmarDrive> dunmar;  ///< behind MegaRAID controllers
   DirectDrives<PelloxDrive> pellox;  ///< behind the Marvell boot controller

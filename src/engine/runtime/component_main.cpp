@@ -65,7 +65,10 @@ void ComponentMain::print_summary(const Outcome& outcome) {
   if (logger.eventCount(ComponentLogger::flash_failed) + logger.eventCount(ComponentLogger::refused_by_component) != 0)
     report += "\nSee log at " + generateSummaryLogPath(*run_) + " for details";
   if (!report.empty()) report = "\nSummary Messages\n================\n" + report + "\n\n";
-  const std::string text = String::trim(outcome.text() + "\n" + outcome->exit_status.sentence);
+  std::string text = String::trim(outcome.text() + "\n" + outcome->exit_status.sentence);
+  const std::string path = logger.verboseLog().getPath();
+  if (!path.empty() && outcome->exit_status.number >= outcomes::exit_tool_error.number)
+    text += "\nEngineering log: " + path;  // to which the sentence refers
   logger.printf(summary | engineering | ComponentLogger::terminal,
                 "============ Summary ============\nKestro Component Finished\n%sExit Status: %d\n%s\n", report.c_str(),
                 outcome->exit_status.number, text.c_str());
