@@ -99,8 +99,9 @@ void filterFlashCandidates(InstallerState& state) {
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
                      unhealthy = both(support.kept, status.dropped);
-  std::ranges::copy_if(unhealthy, std::inserter(state.silentControllers, state.silentControllers.end()),
-                       [&](FlashDeviceBase* device) { return is_silent(*device) && !restricted.contains(device); });
+  state.silentControllers = unhealthy;
+  std::erase_if(state.silentControllers,
+                [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   match(state.dunmar, requirements, run.component.getVersion());
   match(state.pellox, requirements, run.component.getVersion());
   drop_twins(state.flashCandidates, state.dunmar.candidateDrives);
