@@ -126,7 +126,8 @@ Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before
   const std::string name = name_of(controller), target = getTargetFirmwareVersion(controller);
   const auto is_pending = [&](const std::string& version) { return compare_versions(pending, version) == 0; };
   if (pending.empty() && controller.is_silent())
-    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since";
+    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since\n"
+                                     << "Reboot the host and run this package again";
   if (pending.empty()) return DeferredFlashSuccess;  // not every controller tells
   if (is_pending(target)) {
     logger().printf(logs, "Kestro Array flash confirmed successfully\n");
