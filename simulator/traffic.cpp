@@ -94,7 +94,7 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
     return std::nullopt;
   }
 
-  Answer answer = execute();
+  Answer answer = fault == Fault::ignored ? Answer{} : execute();
   if (fault == Fault::nonsense) distort(answer, command.wanted);
   if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
   if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;

@@ -22,6 +22,7 @@ enum class Fault {
   nonsense,    ///< the reply is random, also to a question that the device would refuse
   busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
+  ignored,     ///< the device says that it did it, and did nothing
 };
 
 /// A command as the log keeps it.

@@ -88,6 +88,84 @@ TEST_F(SamplePackage, NeverSaysMoreThanTheControllerHoldsWhateverCommandGoesWron
     }
 }
 
+/// The second of both flashes, or what comes after it.
+simulator::Match second_flash(bool and_not_after = true) {
+  return [=, flashes = 0](const simulator::Passage& passage) mutable {
+    const bool is_flash = simulator::bmic(0xF7)(passage);
+    flashes += is_flash;
+    return flashes == 2 && is_flash == and_not_after;
+  };
+}
+
+TEST_F(SamplePackage, TellsWhatAControllerHoldsAfterItsFlash) {
+  const struct {
+    const char* controller;
+    std::function<void(const Machine&)> prepare;
+    int status;
+    const char* text;
+  } cases[] = {
+      {"controller firmware=5.00 pending=5.00",
+       [](const Machine& machine) { machine->traffic.disturb(Fault::ignored, simulator::bmic(0xF7), 2); }, 7,
+       "took the firmware, but tells that it will run 5.00 after a reboot\n"},
+      {"controller firmware=5.00",  // it tells no pending version, and the other one that it tells isn't that
+       [](const Machine& machine) {
+         machine->traffic.disturb(Fault::ignored, simulator::bmic(0xF7), 2);
+         auto& identity =
+             machine->device<simulator::KestroArray>("controller").tells<payload::IDENTIFY_CONTROLLER>(0x11);
+         identity.dwExtraControllerFlags = 0;
+         identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, sPendingFirmwareVersion);
+       },
+       1, "Deferred flashes will be performed on next system reboot\n"},
+      {"controller firmware=5.00",
+       [](const Machine& machine) { machine->traffic.disturb(Fault::timed_out, second_flash(false), 100000); }, 1,
+       "took the firmware, and hasn't answered since\n"},
+      {"controller firmware=5.00",
+       [](const Machine& machine) { machine->traffic.disturb(Fault::failed, second_flash()); }, 7,
+       "New firmware may be waiting all the same"},
+  };
+  for (const auto& [controller, prepare, status, text] : cases) {
+    const Machine machine{controller};
+    prepare(machine);
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_NE(output.find(text), std::string::npos) << text << output;
+    const std::size_t log = output.find("\nEngineering log: " + (folder / "CP000001_"));
+    EXPECT_EQ(log != std::string::npos, status == 7) << output;
+  }
+}
+
+TEST_F(SamplePackage, FailsForAControllerThatDoesNotAnswer) {
+  const std::string file = folder / "devices.xml";
+  {
+    const Machine machine{"controller firmware=5.00"};
+    EXPECT_EQ(run({"--discovery", file}), 3) << output;
+  }
+  const struct {
+    simulator::Match silent;
+    std::vector<std::string> words;
+    int status;
+  } cases[] = {
+      {simulator::any_command(), {"--silent"}, 7},
+      {simulator::any_command(), {"--usexml", file}, 7},
+      {simulator::any_command(), {"--discovery"}, 3},
+      {simulator::any_command(), {"--inventory"}, 3},
+      {simulator::bmic(0xC1), {"--silent"}, 7},  // it answers, but not all that it must be asked
+      {simulator::bmic(0xC1), {"--usexml", file}, 7},
+      {simulator::bmic(0xC1), {"--discovery"}, 3},
+      {simulator::bmic(0xC1), {"--silent", "--force-ignore-bad-dev-status"}, 1},
+  };
+  for (const auto& [silent, words, status] : cases)
+    for (const char* other : {"# nothing else", "controller firmware=5.00", "controller firmware=5.20"}) {
+      SCOPED_TRACE(testing::PrintToString(words) + other);
+      const Machine machine{"controller firmware=5.00", other};
+      machine->traffic.disturb(
+          Fault::timed_out, [&](const auto& passage) { return passage.device == "controller" && silent(passage); },
+          100000);
+      EXPECT_EQ(run(words), status) << output;
+      const bool failed = output.find("\n1 flash attempt failed\n") != std::string::npos;
+      EXPECT_EQ(failed, status == 7) << output;
+    }
+}
+
 TEST_F(SamplePackage, SaysWhyItFlashesNothing) {
   {
     const Machine machine{};
@@ -96,7 +174,7 @@ TEST_F(SamplePackage, SaysWhyItFlashesNothing) {
   }
   const Machine machine{"controller firmware=5.00"};
   machine->traffic.disturb(Fault::timed_out, simulator::any_command(), 100000);
-  EXPECT_EQ(run({"--silent"}), 3) << output;
+  EXPECT_EQ(run({"--silent"}), 7) << output;
   EXPECT_NE(output.find("* Kestro Array ZANTRO 0800 in Slot UNKNOWN\n\nReason:\nRequires device"), std::string::npos)
       << output;
 }
@@ -125,7 +203,7 @@ TEST_F(SamplePackage, WaitsForASilentDriverWhenTold) {
   const auto impatient = [](int count, char** words) {
     return ComponentMain({.refresh = std::chrono::milliseconds(1), .patience = 0}).run(count, words);
   };
-  EXPECT_EQ(run(impatient, {"--silent", "--force-ignore-timeouts"}), 3) << output;
+  EXPECT_EQ(run(impatient, {"--silent", "--force-ignore-timeouts"}), 7) << output;
 }
 
 /// Whatever the search for devices asks, and whomever: the run ends and says who doesn't answer.

@@ -1,5 +1,7 @@
 #include "tests/support/hardware.hpp"
 
+#include <stdexcept>
+
 #include "host/watch.hpp"
 
 void Hardware::add(const std::string& id, const Text& type, Attributes attributes, const std::string& parent) {
@@ -26,6 +28,11 @@ std::optional<hal::_WriteBufferModes> Hardware::SCSI_GetSupportedWriteBufferMode
   const auto modes = answer("SCSI_GetSupportedWriteBufferModes", id);
   if (!modes) return std::nullopt;
   return hal::_WriteBufferModes{modes->at(0)};
+}
+
+void Hardware::look_again(const char* name, const std::string& id) {
+  if (!exists(id)) throw std::runtime_error("There is no " + id);
+  call(name, id);
 }
 
 std::string Hardware::call(const char* name, const std::string& id, std::initializer_list<int> numbers) {

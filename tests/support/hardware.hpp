@@ -53,9 +53,9 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
 
   void add(const std::string& id, const Text& type, Attributes attributes = {}, const std::string& parent = "");
 
-  void refresh(const std::string& id) override { call("refresh", id); }
+  void refresh(const std::string& id) override { look_again("refresh", id); }
   void refresh() override { call("refresh", ""); }
-  void reenumerate(const std::string& id) override { call("reenumerate", id); }
+  void reenumerate(const std::string& id) override { look_again("reenumerate", id); }
   void reenumerate() override { call("reenumerate", ""); }
   bool exists(const std::string& id) override { return devices.contains(id); }
   std::string getAttribute(const std::string& id, std::string_view name) override;
@@ -132,6 +132,8 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   bool SEP_Flash(const std::string& id, ConstBytes image) override { return send("SEP_Flash", id, image); }
 
  private:
+  /// Throws when the device is gone.
+  void look_again(const char* name, const std::string& id);
   std::string call(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
   std::optional<Bytes> answer(const char* name, const std::string& id, std::initializer_list<int> numbers = {});
   bool send(const char* name, const std::string& id, ConstBytes data = {}, std::initializer_list<int> numbers = {});

@@ -15,8 +15,6 @@ struct DirectDrive {
   std::string firmware;            ///< what the drive runs
   std::string component_firmware;  ///< what the package has for it
   std::string action;              ///< what flashing would do: "upgrade", "downgrade" or "rewrite"
-  int exit_status = 0;             ///< how its flash ended
-  std::string exit_message;
 
   virtual ~DirectDrive() = default;
 

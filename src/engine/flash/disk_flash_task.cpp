@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <optional>
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
@@ -11,6 +12,7 @@
 
 namespace KestroComponent {
 
+using namespace outcomes;
 using hal::FlashDevice::Disk;
 
 namespace {
@@ -37,10 +39,10 @@ int microcode_mode(int mode) { return mode == 0x07 ? 0x03 : mode == 0x05 ? 0x07 
 
 }  // namespace
 
-void DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
+Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   require_node(device);
   auto* const disk = dynamic_cast<Disk*>(&device);
-  if (!disk) throw InternalErrorException() << name_of(device) << " is not a flashable device";
+  if (!disk) return Outcome(InternalError) << name_of(device) << " is not a flashable device";
 
   const auto buffer = Extensions::String::toNumber<std::uint32_t>(disk->getAttr(names::PhysicalDriveAttrDevBufSize));
   const std::size_t size = getFirmwareImageFor(*disk).size();
@@ -50,15 +52,20 @@ void DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
 
   const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
   if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(names::ATTR_NAME_INTERFACE)))
-    tryNVMEFlash(*disk);
-  if (!behind_adapter && disk->useDDFF(disk->getFlashType())) tryDDFFDiskFlash(*disk);
-  tryDirectDiskFlash(*disk);
+    return tryNVMEFlash(*disk);
+  const std::vector<Mode> ways = disk->getWriteBufferModeDescs();
+  if (ways.empty())
+    return Outcome(UnexpectedError) << "no Write Buffer modes available for "
+                                    << (SystemInterface::isOnline() ? "online " : "offline ")
+                                    << flash_type(is_immediate(*disk)) << " flash\n";
+  const bool by_package = !behind_adapter && disk->useDDFF(disk->getFlashType());
+  return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-void DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+Outcome DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
   require_node(device);
   const std::string expected = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
-  FlashTask::checkDevice(device);
+  if (Outcome refusal = FlashTask::checkDevice(device)) return refusal;
   const std::string current = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
   if (current != expected) {
     logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n",
@@ -68,22 +75,13 @@ void DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
     else if (current.find(expected) != std::string::npos)
       logger().printf(engineering, "The device's serial number has changed.\n");
     else
-      throw FlashNotAllowedException() << "The device's serial number has changed.";
+      return Outcome(FlashNotAllowed) << "The device's serial number has changed.";
   }
-  check_relatives(device);
+  return check_relatives(device);
 }
 
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
-}
-
-std::vector<DiskFlashTask::Mode> DiskFlashTask::write_buffer_modes(const Disk& disk) {
-  std::vector<Mode> modes = disk.getWriteBufferModeDescs();
-  if (modes.empty())
-    throw UnexpectedErrorException() << "no Write Buffer modes available for "
-                                     << (SystemInterface::isOnline() ? "online " : "offline ")
-                                     << flash_type(is_immediate(disk)) << " flash\n";
-  return modes;
 }
 
 bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
@@ -93,14 +91,14 @@ bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
          (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
 }
 
-void DiskFlashTask::tryNVMEFlash(const Disk& disk) {
+Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
   const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
-  if (!sent) throw FlashFailedException() << name_of(disk) << " failed to flash ";
-  throw DeferredFlashSuccessException();
+  if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
+  return DeferredFlashSuccess;
 }
 
 hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
@@ -121,48 +119,46 @@ void DiskFlashTask::requery(const Disk& disk) const {
   logger().printf(engineering, "Requery Operation Status : %s ", done ? "success" : "failed");
 }
 
-bool DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
+Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
-  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return false;
+  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return {};
   requery(disk);
-  if (!at_once) return true;
+  if (!at_once)
+    return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
   if (runs_target(disk)) {
     logger().printf(logs, "Immediate flash confirmed successfully\n");
-    return true;
+    return ImmediateFlashSuccess;
   }
   if (sent && activationIndeterminate(disk, mode)) {
     logger().printf(logs, "Immediate flash confirmation failed, firmware may activate on reboot\n");
-    throw DeferredFlashSuccessWithLogException();
+    return DeferredFlashSuccessWithLog;
   }
   logger().printf(logs, "Immediate flash confirmation failed\n");
-  return false;
+  return {};
 }
 
-void DiskFlashTask::tryDirectDiskFlash(const Disk& disk) {
+Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {
   const bool immediate = is_immediate(disk);
   const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
-  const bool sata = disk.isDiskType(Disk::ProtocolSATA);
   // A package that still waits at the controller would undo this flash.
   if (behind_array) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
 
-  const std::vector<Mode> ways = write_buffer_modes(disk);
   const ConstBytes image = getFirmwareImageFor(disk);
-  const auto way =
-      std::ranges::find_if(ways, [&](const Mode& each) { return flash_directly(disk, image, each, at_once); });
-  if (way == ways.end()) {
-    if (sata) logger().printf(logs, "Quiesce disk before retrying flash, or perform flash offline\n");
-    throw DirectFlashFailedException() << name_of(disk) << " failed to flash ";
+  for (const Mode& way : ways) {
+    const Outcome outcome = flash_directly(disk, image, way, at_once);
+    if (!outcome) continue;
+    if (immediate && behind_array && outcome->code == ImmediateFlashSuccess.code) refresh_package_status(disk);
+    return outcome;
   }
-  if (immediate && behind_array) refresh_package_status(disk);
-  if (!immediate && sata && way->mode == 0x0E) throw DeferredFlashSuccessPowerCycleException();
-  if (at_once) throw ImmediateFlashSuccessException();
-  throw DeferredFlashSuccessException();
+  if (disk.isDiskType(Disk::ProtocolSATA))
+    logger().printf(logs, "Quiesce disk before retrying flash, or perform flash offline\n");
+  return Outcome(DirectFlashFailed) << name_of(disk) << " failed to flash ";
 }
 
 DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>& ways, int mode) {
@@ -170,70 +166,72 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
   const bool immediate = is_immediate(disk);
   logger().printf(logs, "Build %s mode 0x0%X DDFF buffer: ", flash_type(immediate), mode);
   const ConstBytes image = getFirmwareImageFor(disk);
-  try {
-    DDFFPackage package(disk, {.component = context().component.getFilename(),
-                               .version = getTargetFirmwareVersion(disk),
-                               .image = image,
-                               .mode = mode,
-                               .immediate = immediate,
-                               .tableLimit = small_table ? 1024u : 4096u});
-    if (package.wbMode() != mode) {
-      logger().printf(logs, "Write Buffer mode changed to 0x0%X to meet DDFF instruction limit", package.wbMode());
-      if (std::ranges::find(ways, package.wbMode(), &Mode::mode) == ways.end())
-        logger().printf(logs, "Write Buffer mode 0x0%X is potentially unsupported by drive", package.wbMode());
-    }
-    logger().printf(logs, "success\n");
-    logger().printf(engineering, "%s", package.dump().c_str());
-    return package;
-  } catch (const std::exception& error) {
-    logger().printf(logs, "failure\n");
-    throw DDFFFlashFailedException() << "Error when building Zephal object\n" << error.what();
+  DDFFPackage package(disk, {.component = context().component.getFilename(),
+                             .version = getTargetFirmwareVersion(disk),
+                             .image = image,
+                             .mode = mode,
+                             .immediate = immediate,
+                             .tableLimit = small_table ? 1024u : 4096u});
+  if (package.wbMode() != mode) {
+    logger().printf(logs, "Write Buffer mode changed to 0x0%X to meet DDFF instruction limit", package.wbMode());
+    if (std::ranges::find(ways, package.wbMode(), &Mode::mode) == ways.end())
+      logger().printf(logs, "Write Buffer mode 0x0%X is potentially unsupported by drive", package.wbMode());
   }
+  logger().printf(logs, "success\n");
+  logger().printf(engineering, "%s", package.dump().c_str());
+  return package;
 }
 
-bool DiskFlashTask::queue_package(const Disk& disk, ConstBytes package) {
+Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
   logger().printf(logs, "Write DDFF buffer to disk : ");
   const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
-  if (!written) throw CommandFailureException() << name_of(disk) << " failed BMIC WriteDeferredUpdate";
+  if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
   const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
-  return pending;
+  if (!pending) return {};
+  if (!is_immediate(disk)) return check_queued_package(disk);
+  if (runs_target(disk)) {
+    logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
+    return ImmediateFlashSuccess;
+  }
+  if (activationIndeterminate(disk, mode)) {
+    logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
+    return DeferredFlashSuccessWithLog;
+  }
+  logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
+  return {};
 }
 
-bool DiskFlashTask::isDDFFDeferredStatusOk(const Disk& disk) const {
+Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
   const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-  if (!answer) throw CommandFailureException() << name_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
+  if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
   using Status = payload::SENSE_DEFERRED_UPDATE_STATUS;
   constexpr std::size_t version_end =
       offsetof(Status, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
   if (answer->size() < version_end)
-    throw UnexpectedErrorException() << name_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-  if (record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE) return false;  // a whole package is no status
-  return field_text(record_at<Status>(*answer).DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk);
+    return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
+  const bool whole_package = record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE;  // that is no status
+  if (!whole_package &&
+      field_text(record_at<Status>(*answer).DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk))
+    logger().printf(logs, "Deferred DDFF flash queued successfully\n");
+  return DeferredFlashSuccess;
 }
 
-void DiskFlashTask::tryDDFFDiskFlash(const Disk& disk) {
-  const std::vector<Mode> ways = write_buffer_modes(disk);
+Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {
   for (const Mode& way : ways) {
-    if (!queue_package(disk, build_package(disk, ways, way.mode).get())) continue;
-    if (!is_immediate(disk)) {
-      if (isDDFFDeferredStatusOk(disk)) logger().printf(logs, "Deferred DDFF flash queued successfully\n");
-      throw DeferredFlashSuccessException();
+    std::optional<DDFFPackage> package;
+    try {
+      package = build_package(disk, ways, way.mode);
+    } catch (const std::exception& error) {
+      logger().printf(logs, "failure\n");
+      return Outcome(DDFFFlashFailed) << "Error when building Zephal object\n" << error.what();
     }
-    if (runs_target(disk)) {
-      logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
-      throw ImmediateFlashSuccessException();
-    }
-    if (activationIndeterminate(disk, way.mode)) {
-      logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
-      throw DeferredFlashSuccessWithLogException();
-    }
-    logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
+    if (Outcome outcome = queue_package(disk, package->get(), way.mode)) return outcome;
   }
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-  throw DDFFFlashFailedException() << name_of(disk) << " failed to flash ";
+  return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
 }
 
 }  // namespace KestroComponent

@@ -13,9 +13,6 @@ namespace KestroComponent {
 
 class DiskFlashTask : public FlashTask {
  public:
-  FLASH_OUTCOME(DirectFlashFailedException, FlashFailedException, 107, "Direct flash failed");
-  FLASH_OUTCOME(DDFFFlashFailedException, FlashFailedException, 107, "Zephal flash failed");
-
   using FlashTask::FlashTask;
 
  private:
@@ -23,28 +20,30 @@ class DiskFlashTask : public FlashTask {
   using Mode = Disk::_WriteBufferModeDesc;
   using ConstBytes = hal::DeviceCommands::ConstBytes;
 
-  void tryFlashDevice(hal::FlashDeviceBase& device) override;
+  Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// The drive must still be the same one, too.
-  void checkDevice(hal::FlashDeviceBase& device) override;
+  Outcome checkDevice(hal::FlashDeviceBase& device) override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  [[noreturn]] void tryNVMEFlash(const Disk& disk);
-  [[noreturn]] void tryDirectDiskFlash(const Disk& disk);
-  [[noreturn]] void tryDDFFDiskFlash(const Disk& disk);
+  Outcome tryNVMEFlash(const Disk& disk);
+  // These try one way after another.
+  Outcome tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
+  Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
 
-  static std::vector<Mode> write_buffer_modes(const Disk& disk);
   /// Whether the drive runs the new firmware now.
   bool runs_target(const Disk& disk) const;
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
   static bool activationIndeterminate(const Disk& disk, int mode);
 
-  bool flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
+  /// None: another way may do.
+  Outcome flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
-  bool queue_package(const Disk& disk, ConstBytes package);
-  bool isDDFFDeferredStatusOk(const Disk& disk) const;
+  /// None: another way may do.
+  Outcome queue_package(const Disk& disk, ConstBytes package, int mode);
+  Outcome check_queued_package(const Disk& disk) const;
 };
 
 }  // namespace KestroComponent

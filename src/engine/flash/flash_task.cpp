@@ -18,6 +18,7 @@ namespace KestroComponent {
 
 using hal::FlashDeviceBase;
 using namespace Extensions;
+using namespace outcomes;
 
 namespace {
 
@@ -34,6 +35,15 @@ std::string text_or_id(const FlashDeviceBase& device, std::string (FlashDeviceBa
   }
 }
 
+std::string with_type(const std::string& name, const FlashDeviceBase& device) {
+  std::string text = "Device " + name;
+  hal::succeeds([&] {
+    text += " of type " + std::to_string(device.type());
+    return true;
+  });
+  return text;
+}
+
 }  // namespace
 
 FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
@@ -47,45 +57,28 @@ void FlashTask::run() {
   const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl());
   for (FlashDeviceBase* device : devices_) {
     try {
-      flash(*device);
+      report_end(*device, flash(*device));
     } catch (const std::exception& error) {
       std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
-      status_ = std::max(status_, UnexpectedErrorException().code());
+      worst_.add(UnexpectedError);
     }
     ++finished_;
   }
 }
 
-void FlashTask::flash(FlashDeviceBase& device) {
-  const auto count = [&](ComponentLogger::EventType event) { logger().logEvent(event); };
-  try {
-    if (StopSignals::last()) {
-      logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
-      throw FlashingInterruptException();
-    }
-    report_begin(device);
-    checkDevice(device);
-    tryFlashDevice(device);
-    throw InternalErrorException() << "Flash did not report any status";
-  } catch (const DeferredFlashSuccessPowerCycleException& outcome) {
-    count(ComponentLogger::power_cycle_needed);
-    report_end(device, outcome.code(), outcome.what());
-  } catch (const FlashDeferredGenericSuccessException& outcome) {
-    count(ComponentLogger::reboot_needed);
-    report_end(device, outcome.code(), outcome.what());
-  } catch (const FlashSuccessException& outcome) {
-    count(ComponentLogger::activated);
-    report_end(device, outcome.code(), outcome.what());
-  } catch (const FlashingInterruptException& outcome) {
-    count(ComponentLogger::flash_interrupted);
-    update_status(device, outcome.code(), outcome.what());
-  } catch (const FlashException& outcome) {
-    count(ComponentLogger::flash_failed);
-    report_end(device, outcome.code(), outcome.what());
-  } catch (const std::exception& error) {
-    count(ComponentLogger::flash_failed);
-    report_end(device, UnexpectedErrorException().code(), error.what());
+Outcome FlashTask::flash(FlashDeviceBase& device) try {
+  if (StopSignals::last()) {
+    logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
+    return FlashingInterrupt;
   }
+  report_begin(device);
+  if (Outcome refusal = checkDevice(device)) return refusal;
+  if (Outcome outcome = tryFlashDevice(device)) return outcome;
+  return Outcome(InternalError) << "Flash did not report any status";
+} catch (const InternalErrorException& error) {
+  return {InternalError, error.getMessage()};
+} catch (const std::exception& error) {
+  return {UnexpectedError, error.what()};
 }
 
 void FlashTask::require_node(const FlashDeviceBase& device) {
@@ -94,13 +87,10 @@ void FlashTask::require_node(const FlashDeviceBase& device) {
 }
 
 std::string FlashTask::name_of(const FlashDeviceBase& device) {
-  std::string name = "Device " + text_or_id(device, &FlashDeviceBase::title);
-  hal::succeeds([&] {
-    name += " of type " + std::to_string(device.type());
-    return true;
-  });
-  return name;
+  return with_type(text_or_id(device, &FlashDeviceBase::title), device);
 }
+
+std::string FlashTask::identity_of(const FlashDeviceBase& device) { return with_type(device.getID(), device); }
 
 void FlashTask::report_begin(const FlashDeviceBase& device) const {
   require_node(device);
@@ -117,73 +107,73 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
   closelog();
 }
 
-void FlashTask::checkDevice(FlashDeviceBase& device) {
+Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
+  const std::string title = device.title();  // afterwards a device that is gone tells none
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
-  const std::string title = device.title();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
-    throw FlashNotAllowedException() << "Device is no longer detected on system.";
+    return Outcome(FlashNotAllowed) << "Device is no longer detected on system.";
   }
   const hal::Health health = device.isOk();
-  if (health) return;
+  if (health) return {};
   const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
   logger().printf(
       engineering,
       ignored ? "Status of the device %s is now %s but ignoring....\n" : "Status of the device %s is now %s\n",
       title.c_str(), health.status.c_str());
-  if (!ignored) throw FlashNotAllowedException() << "The device status is no longer OK.";
+  return ignored ? Outcome() : Outcome(FlashNotAllowed) << "The device status is no longer OK.";
 }
 
-void FlashTask::check_relatives(const FlashDeviceBase& device) const {
+Outcome FlashTask::check_relatives(const FlashDeviceBase& device) const {
   hal::Health health = device.areAssociatesOk();
   if (health) health = device.areAcquaintancesOk();
-  if (health) return;
+  if (health) return {};
   const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
   logger().printf(
       engineering,
       ignored ? "Status of device %s associate is now %s, ignoring...\n" : "Status of device %s associate is now %s\n",
       device.title().c_str(), health.status.c_str());
-  if (!ignored) throw FlashNotAllowedException() << "Usually this is because an Array/LUN has become degraded.";
+  return ignored ? Outcome() : Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::report_end(FlashDeviceBase& device, int status, const std::string& message) {
+void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
+  logger().logEvent(outcome->counts_as);
+  if (outcome->code == FlashingInterrupt.code) return keep(device, outcome);
   try {
     require_node(device);
-    std::string text = String::trim(message);
+    std::string text = String::trim(outcome.text());
     if (!text.empty()) text += "\n";
     check_afterwards(device);
-    logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), status, text.c_str());
+    logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
+                    text.c_str());
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule,
                     text_or_id(device, &FlashDeviceBase::toStr).c_str(), text.c_str(), rule, rule);
     logger().printf(terminal, "%s", text.c_str());
-    update_status(device, status, text);
+    keep(device, outcome);
   } catch (const std::exception&) {
-    status_ = std::max(status_, status);
-    error_ += "Error occurred while reporting flash end\n";
-    logger().printf(engineering, "%s", error_.c_str());
+    worst_.add(outcome);
+    worst_.remark("Error occurred while reporting flash end");
+    logger().printf(engineering, "%s\n", worst_.text().c_str());
   }
 }
 
 /// What is found now doesn't change the outcome.
 void FlashTask::check_afterwards(FlashDeviceBase& device) {
   try {
-    checkDevice(device);
-  } catch (const FlashException& problem) {
-    const std::string text = String::trim(problem.getMessage()) + "\n";
-    logger().printf(terminal, "%s", text.c_str());
-    error_ = (error_.empty() ? "" : String::trim(error_) + "\n") + text;
+    const Outcome problem = checkDevice(device);
+    if (!problem) return;
+    logger().printf(terminal, "%s\n", problem.text().c_str());
+    worst_.remark(problem.text());
   } catch (const std::exception&) {
   }
 }
 
-void FlashTask::update_status(FlashDeviceBase& device, int status, const std::string& message) {
-  device << message;
-  if (status_ < status || error_.empty()) error_ = String::trim(message);
-  if (status_ >= status) return;
-  logger().printf(engineering, "Escalating flash error status\n");
-  status_ = status;
+void FlashTask::keep(FlashDeviceBase& device, const Outcome& outcome) {
+  device << outcome.text();
+  if (outcome.code() > worst_.code()) logger().printf(engineering, "Escalating flash error status\n");
+  worst_.add(outcome);
 }
 
 std::string FlashTask::getFirmwareFileFor(const FlashDeviceBase& device) const {
@@ -227,8 +217,8 @@ void FlashTask::load_image(const FlashDeviceBase& device) {
 std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
   for (const FlashDeviceBase* device : devices_) titles.push_back(text_or_id(*device, &FlashDeviceBase::title));
-  std::string text = "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(status_);
-  if (!error_.empty()) text += "\n  " + String::replaceAll(String::trim(error_), "\n", "\n  ");
+  std::string text = "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code());
+  if (worst_) text += "\n  " + String::replaceAll(String::trim(worst_.text()), "\n", "\n  ");
   return text + "\n";
 }
 

@@ -8,12 +8,15 @@
 #include <string>
 #include <vector>
 
-#include "engine/flash/flash_outcome.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
+#include "engine/runtime/outcome.hpp"
 #include "engine/runtime/task_pool.hpp"
 
 namespace KestroComponent {
+
+/// Something without which there is no flash isn't as it must be. The device's outcome is InternalError.
+FW_EXCEPTION(InternalErrorException, RuntimeExceptionBase, outcomes::InternalError.sentence);
 
 class FlashTask : public SafeTask, public PrintableInterface {
  public:
@@ -28,10 +31,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   std::span<hal::FlashDeviceBase* const> unfinished() const { return std::span(devices_).subspan(finished_); }
 
   // Not before the task has ended:
-  /// The worst code of all devices (flash_outcome.hpp).
-  int exitStatus() const { return status_; }
-  /// What is to be said about it.
-  const std::string& errorStr() const { return error_; }
+  /// The worst of all devices.
+  const Outcome& outcome() const { return worst_; }
   std::string toStr() const override;
 
  protected:
@@ -40,24 +41,24 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
-  /// Flashes one device, and leaves by the outcome.
-  virtual void tryFlashDevice(hal::FlashDeviceBase& device) = 0;
-  /// Leaves by an outcome when the device, as it is now, must not be flashed.
-  virtual void checkDevice(hal::FlashDeviceBase& device);
+  virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
+  /// Why the device, as it is now, must not be flashed. None when it may.
+  virtual Outcome checkDevice(hal::FlashDeviceBase& device);
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
   /// The package's image for the device. It lives until the next call.
   hal::DeviceCommands::ConstBytes getFirmwareImageFor(const hal::FlashDeviceBase& device);
 
-  /// Leaves by an outcome when the device or its controller can't be reached.
+  /// Throws when there is no way to the device or its controller.
   static void require_node(const hal::FlashDeviceBase& device);
-  /// Leaves by an outcome when a device that this one works with isn't well, such as a drive's array.
-  void check_relatives(const hal::FlashDeviceBase& device) const;
-  /// The version, unless the package's description names another: then it leaves by an outcome.
+  /// Refuses when a device that this one works with isn't well, such as a drive's array.
+  Outcome check_relatives(const hal::FlashDeviceBase& device) const;
+  /// The version. Throws when the package's description names another.
   std::string confirmed_by_component(const std::string& version) const;
-  /// "Device TITLE of type N", for an outcome. It works while a driver hangs, too.
+  // For an outcome: "Device TITLE of type N", and the same with the identity. They work while a driver hangs, too.
   static std::string name_of(const hal::FlashDeviceBase& device);
+  static std::string identity_of(const hal::FlashDeviceBase& device);
 
   // Where a line of the log goes.
   static constexpr int engineering = ComponentLogger::engineering;
@@ -69,11 +70,11 @@ class FlashTask : public SafeTask, public PrintableInterface {
   ComponentLogger& logger() const { return run_->logger; }
 
  private:
-  void flash(hal::FlashDeviceBase& device);
+  Outcome flash(hal::FlashDeviceBase& device);
   void report_begin(const hal::FlashDeviceBase& device) const;
-  void report_end(hal::FlashDeviceBase& device, int status, const std::string& message);
+  void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
   void check_afterwards(hal::FlashDeviceBase& device);
-  void update_status(hal::FlashDeviceBase& device, int status, const std::string& message);
+  void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 
   const std::shared_ptr<RunContext> run_;
@@ -82,8 +83,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;
-  int status_ = 0;
-  std::string error_;
+  Outcome worst_;
 };
 
 }  // namespace KestroComponent

@@ -9,10 +9,12 @@
 #include "base/text.hpp"
 #include "engine/hal/device_finder.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/version.hpp"
 #include "host/host.hpp"
 
 namespace KestroComponent {
 
+using namespace outcomes;
 using hal::DeviceBase;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::SEP;
@@ -61,17 +63,17 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-void HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
+Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   require_node(device);
-  if (auto* const processor = dynamic_cast<SEP*>(&device)) tryFlash(*processor);
+  if (auto* const processor = dynamic_cast<SEP*>(&device)) return tryFlash(*processor);
   auto* const controller = dynamic_cast<Ctrl*>(&device);
-  if (!controller) throw InternalErrorException() << name_of(device) << " is not a flashable Ctrl or SEP device";
-  if (controller->isType(hal::TypeKestroArray)) tryKestroCtrlFlash(*controller);
+  if (!controller) return Outcome(InternalError) << name_of(device) << " is not a flashable Ctrl or SEP device";
+  return controller->isType(hal::TypeKestroArray) ? tryKestroCtrlFlash(*controller) : Outcome();
 }
 
-void HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  FlashTask::checkDevice(device);
-  check_relatives(device);
+Outcome HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  const Outcome refusal = FlashTask::checkDevice(device);
+  return refusal ? refusal : check_relatives(device);
 }
 
 std::string HostFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
@@ -89,17 +91,17 @@ std::string HostFlashTask::getFirmwareFileFor(const hal::FlashDeviceBase& device
   return FileManager::FileInterface::join(context().directory, lower_case(special_enclosure_) + ".bin.fw");
 }
 
-void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
+Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   hal::DeviceCommands& hardware = controller.commands();
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(controller);
-  const std::string name = name_of(controller);
-  bool flashed = false;
+  const std::string name = name_of(controller), id = controller.getID(), before = controller.firmware();
+  bool taken = false, flashed = false;  // each controller is flashed twice
   {
     const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-    flashed = hardware.KA_Flash(controller.getID(), image);
-    if (flashed) {  // each controller is flashed twice
+    taken = hardware.KA_Flash(id, image);
+    if (taken) {
       host::machine().sleep(std::chrono::milliseconds(500));
-      flashed = hardware.KA_Flash(controller.getID(), image);
+      flashed = hardware.KA_Flash(id, image);
     }
   }
   logger().printf(logs, "%s\n", result(flashed));
@@ -107,9 +109,32 @@ void HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
     setNVRAM(controller);
     return true;
   });
-  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
-  logger().printf(logs, "Kestro Array flash confirmed successfully\n");
-  throw DeferredFlashSuccessException();
+  const std::string pending = ask_pending_firmware(controller);
+  if (flashed) return confirm(controller, before, pending);
+  const bool may_wait = pending.empty() ? taken : compare_versions(pending, before) != 0;
+  Outcome failure = Outcome(FlashFailed) << name << " failed to flash ";
+  if (may_wait) failure.remark("New firmware may be waiting all the same: then the next reboot activates it");
+  return failure;
+}
+
+std::string HostFlashTask::ask_pending_firmware(const Ctrl& controller) {
+  if (controller.getInterface()->exists(controller.getID())) controller.getInterface()->refresh(controller.getID());
+  return controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);
+}
+
+Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const {
+  const std::string name = name_of(controller), target = getTargetFirmwareVersion(controller);
+  const auto is_pending = [&](const std::string& version) { return compare_versions(pending, version) == 0; };
+  if (pending.empty() && controller.is_silent())
+    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since\n"
+                                     << "Reboot the host and run this package again";
+  if (pending.empty()) return DeferredFlashSuccess;  // not every controller tells
+  if (is_pending(target)) {
+    logger().printf(logs, "Kestro Array flash confirmed successfully\n");
+    return DeferredFlashSuccess;
+  }
+  return Outcome(is_pending(before) ? FlashFailed : DeferredFlashSuccess)
+         << name << " took the firmware, but tells that it will run " << pending << " after a reboot";
 }
 
 void HostFlashTask::setNVRAM(Ctrl& controller) const {
@@ -158,7 +183,7 @@ bool HostFlashTask::send_image(const SEP& processor) {
   return flashed;
 }
 
-void HostFlashTask::tryFlash(SEP& processor) {
+Outcome HostFlashTask::tryFlash(SEP& processor) {
   const DeviceBase& controller = *processor.getCtrl();
   const std::string id = controller.getID(), name = name_of(processor);
   hal::DeviceCommands& hardware = controller.commands();
@@ -171,23 +196,23 @@ void HostFlashTask::tryFlash(SEP& processor) {
     const host::MustFinish resuming;
     return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
   };
-  if (!pause()) throw FailedPauseHotplugEvents();
+  if (!pause()) return FailedPauseHotplugEvents;
 
   bool flashed = false;
   try {
     flashed = send_image(processor);
   } catch (const std::exception& error) {
     logger().printf(logs, "ERROR %s\n", error.what());
-    if (!resume()) throw FailedResumeHotplugEvents();
+    if (!resume()) return FailedResumeHotplugEvents;
     throw;
   } catch (...) {  // the task was given up
-    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents().what());
+    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents.sentence);
     throw;
   }
-  if (!resume()) throw FailedResumeHotplugEvents();
-  if (!flashed) throw FlashFailedException() << name << " failed to flash ";
+  if (!resume()) return FailedResumeHotplugEvents;
+  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
   logger().printf(logs, "SEP flash confirmed successfully\n");
-  throw DeferredFlashSuccessException();
+  return DeferredFlashSuccess;
 }
 
 }  // namespace KestroComponent

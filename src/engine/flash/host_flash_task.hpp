@@ -13,11 +13,6 @@ namespace KestroComponent {
 
 class HostFlashTask : public FlashTask {
  public:
-  FLASH_OUTCOME(FailedPauseHotplugEvents, CommandFailureException, 130,
-                "A failure occurred when pausing hot-plug events on the controller");
-  FLASH_OUTCOME(FailedResumeHotplugEvents, CommandFailureException, 130,
-                "A failure occurred when resuming hot-plug events on the controller");
-
   /// A controller is flashed before the processors behind it. One model of controllers takes an image of its own when
   /// there is an enclosure of this model behind it; without a name there is none.
   HostFlashTask(std::shared_ptr<RunContext> run, Devices devices, std::string special_enclosure = known_enclosure());
@@ -30,13 +25,17 @@ class HostFlashTask : public FlashTask {
   static std::string known_enclosure();
   static Devices logicallySortDevices(Devices devices);
 
-  void tryFlashDevice(hal::FlashDeviceBase& device) override;
-  void checkDevice(hal::FlashDeviceBase& device) override;
+  Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
+  Outcome checkDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  [[noreturn]] void tryKestroCtrlFlash(Ctrl& controller);
-  [[noreturn]] void tryFlash(SEP& processor);
+  Outcome tryKestroCtrlFlash(Ctrl& controller);
+  /// What the controller tells now that it will run after a reboot. Empty when it doesn't tell.
+  static std::string ask_pending_firmware(const Ctrl& controller);
+  /// What becomes of a flash without a failure. `before` is what the controller ran then.
+  Outcome confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const;
+  Outcome tryFlash(SEP& processor);
   bool send_image(const SEP& processor);
 
   /// Some controllers keep in their boot-strap whether they slow down their links for the drives behind them.

@@ -153,12 +153,12 @@ void DeviceBase::print(std::string& out, const std::string& indent) const {
 void DeviceBase::refresh() {
   Devices refreshed;
   refresh_devices(refreshed);
-  if (interface_) interface_->reenumerate(id_);
+  if (is_present()) interface_->reenumerate(id_);
 }
 
 void DeviceBase::refresh_devices(Devices& refreshed) const {
   const auto refresh_once = [&](DeviceBase* device) {
-    if (device->interface_ && refreshed.insert(device).second) device->interface_->refresh(device->id_);
+    if (device->is_present() && refreshed.insert(device).second) device->interface_->refresh(device->id_);
   };
   for (DeviceBase* child : children_) {
     child->refresh_devices(refreshed);

@@ -109,6 +109,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   void unlink();
   void refresh_devices(Devices& refreshed) const;
   void print(std::string& out, const std::string& indent) const;
+  /// Whether the hardware can be asked for it. A device may vanish at any time.
+  bool is_present() const { return interface_ && interface_->exists(id_); }
 
   std::string read(const DeviceKind::Source& source) const;
   std::string title(const DeviceKind& kind) const;

@@ -95,6 +95,13 @@ bool bypasses_controller(const DeviceBase& port, bool unassigned_drive) {
 
 bool Ctrl::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
 
+bool Ctrl::is_silent() const {
+  return !getInterface()->exists(getID()) ||
+         getAttr(names::ATTR_NAME_TYPE) == names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER ||
+         (!isOk() && getAttr(names::ATTR_NAME_CONTROLLER_STATE) ==
+                         names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);
+}
+
 bool Ctrl::useDDFF(FlashType type) const {
   if (!getInterface() || type == FlashType::unknown || !isType(TypeKestroArray)) return false;
   const std::string mode = getAttr(names::ATTR_NAME_CONTROLLER_MODE);

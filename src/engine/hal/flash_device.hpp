@@ -52,6 +52,8 @@ class Ctrl : public FlashDeviceBase {
   using FlashDeviceBase::FlashDeviceBase;
 
   bool supportFlashType(FlashType type) const override;
+  /// Whether it left a question open, or can't be asked at all.
+  bool is_silent() const;
   /// Whether it flashes the drives behind it itself, from a DDFF package.
   bool useDDFF(FlashType type) const;
 };

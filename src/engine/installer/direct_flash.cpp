@@ -3,14 +3,14 @@
 #include <filesystem>
 #include <system_error>
 
-#include "engine/flash/flash_outcome.hpp"
-#include "engine/installer/installer_exit.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 #include "engine/runtime/signals.hpp"
 
 namespace KestroComponent {
+
+using namespace outcomes;
 
 namespace {
 
@@ -57,18 +57,17 @@ void filter(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Driv
     else
       drives.drivesToFlash.push_back(drive);
   }
-  const auto report = [&](const std::vector<Drive>& left_out, const InstallerExitException& outcome,
-                          const char* reason) {
+  const auto report = [&](const std::vector<Drive>& left_out, const Outcome& outcome, const char* reason) {
     if (left_out.empty()) return;
-    drives.outcome.add({outcome.code()});
+    drives.outcome.add(outcome);
     run.logger.printf(logs, "The following device(s) will not be updated \n");
     for (const Drive& drive : left_out) run.logger.printf(logs, "* %s \n", drive.title().c_str());
-    run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(left_out.size()));
+    run.logger.logEvent(outcome->counts_as, static_cast<unsigned>(left_out.size()));
     run.logger.printf(logs, "Reason: \n %s", reason);
   };
-  report(up_to_date, FlashNotRequiredException(),
+  report(up_to_date, FlashNotRequired,
          "Device(s) are up - to - date and can only be updated with --force or --rewrite\n\n");
-  report(newer, NoFlashAttemptMadeException(),
+  report(newer, NoFlashAttemptMade,
          "Device(s) are up - to - date and can only be updated with --force or --downgrade\n");
 }
 
@@ -83,9 +82,9 @@ void report_begin(RunContext& run, const Drive& drive) {
 }
 
 template <class Drive>
-void report_end(RunContext& run, const Drive& drive) {
-  const std::string message = Extensions::String::trim(drive.exit_message) + "\n";
-  run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), drive.exit_status,
+void report_end(RunContext& run, const Drive& drive, const Outcome& outcome) {
+  const std::string message = Extensions::String::trim(outcome.text()) + "\n";
+  run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), outcome->code,
                     message.c_str());
   run.logger.printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule.c_str(), drive.title().c_str(),
                     message.c_str(), rule.c_str(), rule.c_str());
@@ -106,46 +105,32 @@ std::string image_for_drives(const RunContext& run) {
 template <class Drive>
 Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
   const std::string refusal = Traits<Drive>::refusal(run, drive);
-  if (!refusal.empty())
-    return {FlashNotAllowedException().code(), (FlashNotAllowedException() << refusal).getMessage()};
+  if (!refusal.empty()) return Outcome(FlashNotAllowed) << refusal;
   const std::string image = image_for_drives(run);
   if (image.empty()) run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
-  if (image.empty() || !drives.flash(drive, image)) return {FlashFailedException().code(), "Flashing Failed"};
-  if (Traits<Drive>::runs_new_firmware(drive))
-    return {ImmediateFlashSuccessException().code(), "NDU flashing completed successfully\n"};
-  return {SuccessWithReboot().code(), "Deferred flashing completed successfully and reboot required\n"};
+  if (image.empty() || !drives.flash(drive, image)) return DriveFlashFailed;
+  return Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess : DeferredDriveFlashSuccess;
 } catch (const std::exception& error) {
-  return {UnexpectedErrorException().code(), error.what()};
-}
-
-ComponentLogger::EventType event_of(const Outcome& outcome) {
-  if (outcome.status == ImmediateFlashSuccessException().code()) return ComponentLogger::activated;
-  if (outcome.status == FlashingInterruptException().code()) return ComponentLogger::flash_interrupted;
-  return outcome.status == SuccessWithReboot().code() ? ComponentLogger::reboot_needed : ComponentLogger::flash_failed;
+  return {UnexpectedError, error.what()};
 }
 
 template <class Drive>
 void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
   filter(run, drives, chosen);
-  for (Drive& drive : drives.drivesToFlash) {
+  for (const Drive& drive : drives.drivesToFlash) {
     const SignalBlock whole_drive;  // a signal takes effect between two drives
-    const bool cancelled = StopSignals::last() != 0;
-    Drive flashed = drive;
-    Outcome outcome{FlashingInterruptException().code(), FlashingInterruptException().getMessage()};
-    if (cancelled) {
+    Outcome outcome = FlashingInterrupt;
+    if (StopSignals::last()) {
       run.logger.printf(engineering, "Canceling Flash of <%s>\n", drive.title().c_str());
     } else {
       report_begin(run, drive);
+      Drive flashed = drive;
       outcome = flash(run, drives, flashed);
+      report_end(run, flashed, outcome);
     }
-    for (Drive* record : {&drive, &flashed}) {
-      record->exit_status = outcome.status;
-      record->exit_message = outcome.message;
-    }
-    if (!cancelled) report_end(run, flashed);
-    run.logger.logEvent(event_of(outcome));
+    run.logger.logEvent(outcome->counts_as);
     drives.outcome.add(outcome);
-    drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome.status) + "\n" + outcome.message;
+    drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome->code) + "\n" + outcome.text() + "\n";
   }
 }
 

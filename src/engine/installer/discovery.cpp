@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "engine/installer/installer_exit.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 #include "engine/xml/discovery_xml_handler.hpp"

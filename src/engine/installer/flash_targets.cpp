@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/installer/device_filters.hpp"
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -82,6 +82,11 @@ void drop_twins(FlashDevices& devices, const std::vector<DunmarDrive>& drives) {
   });
 }
 
+bool is_silent(const FlashDeviceBase& device) {
+  const auto* const controller = dynamic_cast<const Ctrl*>(&device);
+  return controller && controller->is_silent();
+}
+
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
@@ -94,6 +99,9 @@ void filterFlashCandidates(InstallerState& state) {
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
                      unhealthy = both(support.kept, status.dropped);
+  state.silentControllers = unhealthy;
+  std::erase_if(state.silentControllers,
+                [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   match(state.dunmar, requirements, run.component.getVersion());
   match(state.pellox, requirements, run.component.getVersion());
   drop_twins(state.flashCandidates, state.dunmar.candidateDrives);
@@ -210,6 +218,21 @@ void log_summary(const InstallerState& state) {
                     image_version.c_str(), static_cast<int>(getInstallState(state)));
 }
 
+/// Nothing is sent to a controller that doesn't answer. It counts as one that falls silent a moment later.
+Outcome drop_silent(RunContext& run, FlashDevices& targets) {
+  Outcome worst;
+  if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
+  std::erase_if(targets, [&](const FlashDeviceBase* device) {
+    if (!is_silent(*device)) return false;
+    const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
+    run.logger.printf(logs, "%s\n", outcome.text().c_str());
+    run.logger.logEvent(outcome->counts_as);
+    worst.add(outcome);
+    return true;
+  });
+  return worst;
+}
+
 }  // namespace
 
 void identifyFlashCandidates(InstallerState& state) {
@@ -218,7 +241,7 @@ void identifyFlashCandidates(InstallerState& state) {
     imposeFlashMethodOnCandidates(state);
     log_summary(state);
     state.run->logger.logEvent(ComponentLogger::refused_by_component,
-                               static_cast<unsigned>(state.supportedDevices.size() - state.flashCandidates.size()));
+                               static_cast<unsigned>(state.supportedDevices.size() - state.wanted().size()));
   });
 }
 
@@ -231,11 +254,13 @@ Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
   if (!insists("downgrade")) filters.push_back(&downgrade);
   const std::size_t chosen = targets.size();
   targets = find_flashable(targets, filters);
+  const std::size_t left = targets.size();
   for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
     report_left_out(run, logs, filter->dropped, filter->rule);
-  run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - targets.size()));
-  if (!downgrade.dropped.empty()) return {NoFlashAttemptMadeException().code()};
-  return {targets.size() < chosen ? FlashNotRequiredException().code() : 0};
+  run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
+  Outcome outcome = drop_silent(run, targets);
+  if (left < chosen) outcome.add(downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade);
+  return outcome;
 }
 
 }  // namespace KestroComponent

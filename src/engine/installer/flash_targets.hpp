@@ -8,7 +8,8 @@ namespace KestroComponent {
 /// Fills the candidates of the state, and reports why other devices are left out.
 void identifyFlashCandidates(InstallerState& state);
 
-/// Drops the chosen devices that need no firmware or need somebody to insist, and returns what that comes to.
+/// Drops the chosen devices that need no firmware, need somebody to insist or don't answer, and returns what that comes
+/// to.
 Outcome filterFlashTargets(RunContext& run, hal::FlashDevices& targets);
 
 }  // namespace KestroComponent

@@ -10,13 +10,14 @@
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"
-#include "engine/installer/installer_exit.hpp"
 #include "engine/installer/options.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
+#include "engine/installer/tool_error.hpp"
 
 namespace KestroComponent {
 
+using namespace outcomes;
 using Task = std::shared_ptr<FlashTask>;
 
 namespace {
@@ -43,6 +44,20 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
   return tasks;
 }
 
+/// What a phase of the run returns, or what its failure comes to.
+template <class Phase>
+Outcome outcome_of(const char* detail, Phase&& phase) {
+  try {
+    return asToolError(detail, phase);
+  } catch (const std::exception& error) {
+    return {DependencyOrTool, error.what()};
+  } catch (const host::Abandoned&) {
+    throw;
+  } catch (...) {
+    return {DependencyOrTool, "Unknown Exception"};
+  }
+}
+
 /// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
 class Inventory : public SafeTask {
  public:
@@ -50,38 +65,31 @@ class Inventory : public SafeTask {
       : SafeTask(std::chrono::seconds(120)), state_(std::move(state)) {}
 
   void run() override {
-    try {
-      take();
-    } catch (const host::Abandoned&) {
-      throw;
-    } catch (...) {
-      outcome_ = std::current_exception();
-    }
+    outcome_ = outcome_of("exception while initializing installer", [&] { return take(); });
   }
 
-  /// Leaves by the run's outcome if there is one by now. Not before the task has ended.
-  void conclude() const {
-    if (outcome_) std::rethrow_exception(outcome_);
-  }
+  /// None when the run goes on. Not before the task has ended.
+  const Outcome& outcome() const { return outcome_; }
 
  private:
-  void take() {
+  Outcome take() {
     RunContext& run = *state_->run;
     inventorySystemHardware(run);
     identifyFlashCandidates(*state_);
     for (const char letter : {'d', 'z'}) {
       if (!run.options.hasOpt(letter)) continue;
       generateDiscoveryFile(*state_, run.options.getOptArg(letter));
-      throw NoFlashAttemptMadeException() << "Device discovery complete";
+      return Outcome(NoFlashAttemptMade) << "Device discovery complete";
     }
     if (run.options.hasOpt("inventory")) {
       displayInventoryData(*state_);
-      throw NoFlashAttemptMadeException() << "System inventory complete";
+      return Outcome(NoFlashAttemptMade) << "System inventory complete";
     }
+    return {};
   }
 
   const std::shared_ptr<InstallerState> state_;
-  std::exception_ptr outcome_;
+  Outcome outcome_;
 };
 
 /// By a selection file, by --silent, or by asking.
@@ -94,67 +102,61 @@ FlashTargets choose_targets(const InstallerState& state) {
             .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
             .pellox = userSelectXmlFlashTargets(run, state.pellox.candidateDrives, selection)};
   }
-  if (run.options.hasOpt('s'))
-    return {state.flashCandidates, state.dunmar.candidateDrives, state.pellox.candidateDrives};
+  if (run.options.hasOpt('s')) return {state.wanted(), state.dunmar.candidateDrives, state.pellox.candidateDrives};
   return userSelectFlashTargets(state);
 }
 
 }  // namespace
 
-void Installer::initialize(int count, const char* const* words) {
-  RunContext& run = *state_.run;
-  asToolError("exception while initializing installer", [&] {
-    parseCommandLineOptions(run, count, words);
-    generateComponentLog(run);
-    parseTaskXmlFile(run);
-    parseComponentXmlFile(run);
-    generateVerboseLog(run);
-    collectSystemInformation(run);
-    take_inventory();
-  });
+Outcome Installer::run(int count, const char* const* words) {
+  Outcome outcome = outcome_of("exception while initializing installer", [&] { return initialize(count, words); });
+  if (!outcome) outcome = outcome_of("exception while running installer", [&] { return install(); });
+  const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
+  if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
+    state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(),
+                              pellox.c_str());
+  return outcome;
 }
 
-void Installer::take_inventory() {
+Outcome Installer::initialize(int count, const char* const* words) {
+  RunContext& run = *state_.run;
+  if (Outcome early = parseCommandLineOptions(run, count, words)) return early;
+  generateComponentLog(run);
+  parseTaskXmlFile(run);
+  parseComponentXmlFile(run);
+  generateVerboseLog(run);
+  collectSystemInformation(run);
+  return take_inventory();
+}
+
+Outcome Installer::take_inventory() {
   const auto inventory = std::make_shared<Inventory>(shared_state_);
-  if (run_watched({inventory})) return inventory->conclude();
+  if (run_watched({inventory})) return inventory->outcome();
   const std::string& device = inventory->silent_device();
   state_.run->logger.printf(
       ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
       "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
       "and run this package again.\n",
       device.empty() ? "something on this host" : device.c_str());
-  throw DependencyOrToolException() << "The search for devices was given up";
+  return Outcome(DependencyOrTool) << "The search for devices was given up";
 }
 
 bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const {
   return TaskPool(!state_.run->options.hasOpt("force-ignore-timeouts"), watch_).run(std::move(tasks));
 }
 
-void Installer::install() {
-  try {
-    asToolError("exception while running installer", [&] { flash_chosen(); });
-  } catch (const InstallerExitException&) {
-    const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
-    if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
-      state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(),
-                                dunmar.c_str(), pellox.c_str());
-    throw;
-  }
-  throw DependencyOrToolException() << "Unexpected EOF reached in Installer::install()";
-}
-
-void Installer::flash_chosen() {
+Outcome Installer::install() {
   const FlashTargets targets = choose_targets(state_);
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   dunmarflashTargets(state_, targets.dunmar);
-  flashTargets(targets.devices);
+  return flashTargets(targets.devices);
 }
 
-void Installer::flashTargets(hal::FlashDevices targets) {
+Outcome Installer::flashTargets(hal::FlashDevices targets) {
   Outcome devices = filterFlashTargets(*state_.run, targets);
   if (!targets.empty()) devices.add(run_flashes(make_tasks(state_.run, targets)));
-  end_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
+  return outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
 }
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
@@ -168,14 +170,14 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
                       "The flash of %s isn't confirmed: %s stopped answering\n", device->getID().c_str(),
                       silent.empty() ? "the device, or one before it," : silent.c_str());
       }
-    return {DependencyOrToolException().code(),
+    return {DependencyOrTool,
             "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
             "confirmed successful. See log for details"};
   }
   Outcome worst;
   for (const Task& task : tasks) {
     flash_summary_ += task->toStr();
-    worst.add({task->exitStatus(), task->errorStr()});
+    worst.add(task->outcome());
   }
   return worst;
 }

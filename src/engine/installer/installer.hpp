@@ -16,16 +16,14 @@ class Installer {
  public:
   Installer(std::shared_ptr<RunContext> run, TaskWatch watch) : watch_(watch) { state_.run = std::move(run); }
 
-  /// Finds out what there is to flash. It returns only when something is to be flashed, and else leaves by the run's
-  /// outcome (installer_exit.hpp).
-  void initialize(int count, const char* const* words);
-  /// Flashes, and leaves by the run's outcome.
-  [[noreturn]] void install();
+  Outcome run(int count, const char* const* words);
 
  private:
-  void take_inventory();
-  void flash_chosen();
-  [[noreturn]] void flashTargets(hal::FlashDevices targets);
+  /// Finds out what there is to flash. An outcome ends the run before anything is flashed.
+  Outcome initialize(int count, const char* const* words);
+  Outcome take_inventory();
+  Outcome install();
+  Outcome flashTargets(hal::FlashDevices targets);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
   /// Whether all of them came to their end.
   bool run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const;

@@ -9,7 +9,7 @@
 #include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/installer/exit_status.hpp"
+#include "engine/runtime/outcome.hpp"
 
 namespace KestroComponent {
 
@@ -25,7 +25,7 @@ struct DirectDrives {
   /// afterwards. Whoever calls this reports and counts the outcome.
   std::function<bool(Drive& drive, const std::string& image)> flash;
 
-  Outcome outcome;
+  Outcome outcome;  ///< the worst
   std::string flashSummary;
 };
 
@@ -33,7 +33,15 @@ struct InstallerState {
   std::shared_ptr<RunContext> run;
 
   hal::FlashDevices supportedDevices;
-  hal::FlashDevices flashCandidates;  ///< those of them that can be flashed now
+  hal::FlashDevices flashCandidates;    ///< those of them that can be flashed now
+  hal::FlashDevices silentControllers;  ///< those that could be if they answered
+
+  /// What can be chosen without a look at the devices: by --silent or a file. One that doesn't answer fails then.
+  hal::FlashDevices wanted() const {
+    hal::FlashDevices devices = flashCandidates;
+    devices.insert(silentControllers.begin(), silentControllers.end());
+    return devices;
+  }
 
   DirectDrives<DunmarDrive> dunmar;  ///< behind MegaRAID controllers
   DirectDrives<PelloxDrive> pellox;  ///< behind the Marvell boot controller

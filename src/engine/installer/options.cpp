@@ -1,7 +1,7 @@
 #include "engine/installer/options.hpp"
 
-#include "engine/installer/installer_exit.hpp"
 #include "engine/installer/run_files.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/files.hpp"
 
 namespace KestroComponent {
@@ -50,15 +50,15 @@ void declare(OptionParser& options) {
   }
 }
 
-void checkCommandLineOptions(RunContext& run) {
+Outcome checkCommandLineOptions(RunContext& run) {
   const OptionParser& options = run.options;
   if (options.hasOpt('h') || options.hasOpt('?')) {
     run.logger.printf(summary | terminal, "%s\n%s", getVersionInfo(run).c_str(), options.toStr().c_str());
-    throw EarlyReturnSuccess();
+    return outcomes::EarlyReturnSuccess;
   }
   if (options.hasOpt("version")) {
     run.logger.printf(summary | terminal, "\n%s\n", getVersionInfo(run).c_str());
-    throw EarlyReturnSuccess();
+    return outcomes::EarlyReturnSuccess;
   }
   const auto refuse = [&](const char* why) {
     run.logger.printf(summary | terminal_errors, "%s", options.toStr().c_str());
@@ -72,16 +72,17 @@ void checkCommandLineOptions(RunContext& run) {
   if (by_file && !FileManager::FileInterface::exists(selection))
     throw DependencyOrToolException() << "Selection XML <" << selection << "> "
                                       << "was not found";
+  return {};
 }
 
 }  // namespace
 
-void parseCommandLineOptions(RunContext& run, int count, const char* const* words) {
+Outcome parseCommandLineOptions(RunContext& run, int count, const char* const* words) {
   asToolError("exception while initializing command line arguments", [&] { declare(run.options); });
   run.logger.printf(summary, "Run with %d Command Argument(s): ", count);
   for (int i = 0; i < count; ++i) run.logger.printf(summary, "%s ", words[i] ? words[i] : "");
   run.logger.printf(summary, "\n\n");
-  asToolError("exception while parsing command line arguments", [&] {
+  return asToolError("exception while parsing command line arguments", [&] {
     try {
       run.options.parse(count, words);
     } catch (const std::exception&) {
@@ -89,7 +90,7 @@ void parseCommandLineOptions(RunContext& run, int count, const char* const* word
       throw;
     }
     if (run.options.hasOpt('y')) run.directory = run.options.getOptArg('y');
-    checkCommandLineOptions(run);
+    return checkCommandLineOptions(run);
   });
 }
 

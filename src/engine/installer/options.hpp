@@ -2,11 +2,11 @@
 #pragma once
 
 #include "engine/flash/run_context.hpp"
+#include "engine/runtime/outcome.hpp"
 
 namespace KestroComponent {
 
-/// Takes the options, and with them the package's directory. Help, the version and a command line that is refused end
-/// the run here.
-void parseCommandLineOptions(RunContext& run, int count, const char* const* words);
+/// Takes the options, and with them the package's directory. Help and the version end the run here.
+Outcome parseCommandLineOptions(RunContext& run, int count, const char* const* words);
 
 }  // namespace KestroComponent

@@ -8,7 +8,7 @@
 
 #include "engine/hal/open_storage.hpp"
 #include "engine/hal/storage_api_extension.hpp"
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 

@@ -1,6 +1,6 @@
 #include "engine/installer/selection.hpp"
 
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/questioner.hpp"
 
 namespace KestroComponent {
@@ -33,6 +33,8 @@ FlashTargets userSelectFlashTargets(const InstallerState& state) {
   for (const PelloxDrive& drive : pellox) rows.push_back(menu_row(drive));
 
   FlashTargets targets;
+  state.run->logger.logEvent(ComponentLogger::refused_by_component,
+                             static_cast<unsigned>(state.silentControllers.size()));  // they aren't offered
   if (rows.empty()) return targets;
   constexpr std::size_t page_size = 22;
   const std::vector<std::size_t> chosen =
@@ -57,9 +59,9 @@ void parseSelectionFile(RunContext& run, SelectionXmlHandler& selection, const s
 hal::FlashDevices userSelectXmlFlashTargets(const InstallerState& state, const SelectionXmlHandler& selection) {
   using FlashType = hal::FlashDeviceBase::FlashType;
   ComponentLogger& logger = state.run->logger;
-  hal::FlashDevices selected = selection.filter(state.flashCandidates);
-  logger.logEvent(ComponentLogger::refused_by_user,
-                  static_cast<unsigned>(state.flashCandidates.size() - selected.size()));
+  const hal::FlashDevices candidates = state.wanted();
+  hal::FlashDevices selected = selection.filter(candidates);
+  logger.logEvent(ComponentLogger::refused_by_user, static_cast<unsigned>(candidates.size() - selected.size()));
   const bool online = SystemInterface::isOnline();
   for (const UserOption& option : selection.getOptions()) {
     if (option.name != userOptionForDeferredUpdate || option.value != "true") continue;

@@ -16,27 +16,27 @@ void ComponentLogger::printf(int outputs, const char* format, ...) {
 }
 
 std::string ComponentLogger::generateReport() const {
-  struct Sentence {
+  static constexpr struct {
+    EventType event;
     const char* before_count;
     const char* after_one;
     const char* after_more;
-  };
-  static constexpr Sentence sentences[] = {
-      {"", " flash attempt failed", " flash attempts failed"},
-      {"Kestro Component opted to not flash ", " device", " devices"},
-      {"User opted to not flash ", " device", " devices"},
-      {"", " new FW image has been activated", " new FW images have been activated"},
-      {"Reboot needed to activate ", " new FW image", " new FW images"},
-      {"Power cycle needed to activate ", " new FW image", " new FW images"},
-      {"", " flash attempt failed due to user interrupt", " flash attempts failed due to user interrupt"},
+  } sentences[] = {
+      {flash_failed, "", " flash attempt failed", " flash attempts failed"},
+      {refused_by_component, "Kestro Component opted to not flash ", " device", " devices"},
+      {refused_by_user, "User opted to not flash ", " device", " devices"},
+      {activated, "", " new FW image has been activated", " new FW images have been activated"},
+      {reboot_needed, "Reboot needed to activate ", " new FW image", " new FW images"},
+      {power_cycle_needed, "Power cycle needed to activate ", " new FW image", " new FW images"},
+      {flash_interrupted, "", " flash attempt failed due to user interrupt",
+       " flash attempts failed due to user interrupt"},
   };
   std::string report;
-  for (std::size_t type = 0; type < events_.size(); ++type) {
-    const unsigned count = events_[type];
+  for (const auto& [event, before_count, after_one, after_more] : sentences) {
+    const unsigned count = events_[event];
     if (count == 0) continue;
-    const Sentence& sentence = sentences[type];
     if (!report.empty()) report += '\n';
-    report += sentence.before_count + std::to_string(count) + (count == 1 ? sentence.after_one : sentence.after_more);
+    report += before_count + std::to_string(count) + (count == 1 ? after_one : after_more);
   }
   return report;
 }

@@ -29,6 +29,7 @@ class ComponentLogger {
     reboot_needed,
     power_cycle_needed,
     flash_interrupted,
+    uncounted,  ///< nothing to do with a flash
   };
 
   /// Created when missing.
@@ -57,5 +58,5 @@ class ComponentLogger {
   FileLogStream engineering_{defaultLogDirectory};
   OutputLogStream stdout_;
   OutputLogStream stderr_;
-  std::array<std::atomic<unsigned>, flash_interrupted + 1> events_{};
+  std::array<std::atomic<unsigned>, uncounted + 1> events_{};
 };

@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <exception>
 
-#include "engine/installer/installer_exit.hpp"
 #include "engine/runtime/component_main.hpp"
+#include "engine/runtime/outcome.hpp"
 
 /// Takes the place of the runtime library's function in the two libraries (CMakeLists.txt), so that their globals are
 /// never destroyed: a flash that was given up may still use them while the process ends.
@@ -17,5 +17,5 @@ extern "C" __attribute__((visibility("default"))) int esxi_flash(int count, char
   } catch (...) {
     std::fprintf(stderr, "The run ended without any explanation.\n");
   }
-  return KestroComponent::InstallerExitException::generic_code;
+  return KestroComponent::outcomes::exit_tool_error.number;
 }

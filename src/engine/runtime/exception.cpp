@@ -1,7 +1,7 @@
 #include "engine/runtime/exception.hpp"
 
-RuntimeExceptionBase::RuntimeExceptionBase(std::string description, std::source_location where, int code)
-    : description_(std::move(description)), where_(where), message_(buildMessage(false)), code_(code) {}
+RuntimeExceptionBase::RuntimeExceptionBase(std::string description, std::source_location where)
+    : description_(std::move(description)), where_(where), message_(buildMessage(false)) {}
 
 RuntimeExceptionBase::RuntimeExceptionBase(const std::exception& cause, std::source_location where)
     : RuntimeExceptionBase(std::string(cause.what()), where) {}
@@ -13,8 +13,7 @@ RuntimeExceptionBase::RuntimeExceptionBase(const RuntimeExceptionBase& other)
       where_(other.where_),
       detail_(other.detail_),
       message_(buildMessage(false)),
-      format_(other.format_),
-      code_(other.code_) {}
+      format_(other.format_) {}
 
 std::string RuntimeExceptionBase::where() const {
   return std::string(where_.file_name()) + ":" + std::to_string(where_.line());

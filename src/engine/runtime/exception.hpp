@@ -17,8 +17,7 @@
 ///   throw DuplicateChildException() << "Adding second child device ID " << id;
 class RuntimeExceptionBase : public std::exception, public PrintableInterface {
  public:
-  explicit RuntimeExceptionBase(std::string description, std::source_location where = std::source_location::current(),
-                                int code = 0);
+  explicit RuntimeExceptionBase(std::string description, std::source_location where = std::source_location::current());
   /// Passes on what another library threw.
   explicit RuntimeExceptionBase(const std::exception& cause,
                                 std::source_location where = std::source_location::current());
@@ -30,8 +29,6 @@ class RuntimeExceptionBase : public std::exception, public PrintableInterface {
   std::string toStr() const override { return buildMessage(true); }
   /// "src/engine/hal/device.cpp:12".
   std::string where() const;
-  /// A status for whom it may concern: the outcome of a flash, the exit code of a run.
-  int code() const { return code_; }
 
   RuntimeExceptionBase(const RuntimeExceptionBase& other);
   RuntimeExceptionBase& operator=(const RuntimeExceptionBase&) = default;
@@ -58,7 +55,6 @@ class RuntimeExceptionBase : public std::exception, public PrintableInterface {
   std::string detail_;
   std::string message_;
   std::ios_base::fmtflags format_ = std::ios_base::skipws | std::ios_base::dec;
-  int code_;
 };
 
 /// Adds a detail and keeps the exception's own type, so that it can be thrown in the same line.

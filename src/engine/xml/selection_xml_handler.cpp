@@ -36,7 +36,10 @@ hal::FlashDevices SelectionXmlHandler::filter(const hal::FlashDevices& candidate
   using FlashType = hal::FlashDeviceBase::FlashType;
   hal::FlashDevices selected;
   for_each_selected(tree_device, [&](const XmlHandlerElement& entry, const std::string& id) {
-    const auto is_named = [&](const hal::FlashDeviceBase* device) { return Xml::legible(device->getID()) == id; };
+    const auto is_named = [&](const hal::FlashDeviceBase* device) {
+      const std::string own = Xml::legible(device->getID());
+      return own == id || own == "F" + id;  // the controller AC:1 is called FAC:1 while it doesn't answer
+    };
     hal::FlashDevices named;  // identities that differ in control characters only look the same in a file
     std::ranges::copy_if(candidates, std::inserter(named, named.end()), is_named);
     if (named.size() != 1) return named.size();

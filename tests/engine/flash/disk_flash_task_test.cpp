@@ -53,7 +53,7 @@ struct DiskFlash : PackageRun, testing::Test {
     DiskFlashTask task(context, {device("drive")});
     task.run();
     said = task.toStr();
-    return task.exitStatus();
+    return task.outcome().code();
   }
 
   /// All that was sent for the flash itself.
@@ -213,6 +213,24 @@ TEST_F(DiskFlash, FlashesOnlyTheVersionThatThePackageNames) {
   add("adapter", {});
   EXPECT_EQ(flash(ndu), 150);
   EXPECT_EQ(commands(), "");
+}
+
+/// By its place for a person, and for one who looks for the command in the log by its identity.
+TEST_F(DiskFlash, NamesTheDriveThatFails) {
+  const struct {
+    const char *controller, *failing, *name;
+  } cases[] = {
+      {"adapter", "SCSI_WriteBuffer", "\tDevice Drive Sdrive (Generic HBA  in Slot ) of type 11 failed to flash\n"},
+      {"array", "BMIC_WriteDeferredUpdate", "\tDevice drive of type 4 failed BMIC WriteDeferredUpdate\n"},
+      {"array", "", "\tDevice drive of type 4 failed BMIC SenseDeferredUpdateStatus\n"},
+  };
+  for (const auto& [controller, failing, name] : cases) {
+    add(controller, {});
+    hardware->failing.insert(failing);
+    flash(deferred);
+    hardware->failing.erase(failing);
+    EXPECT_NE(said.find(name), std::string::npos) << said;
+  }
 }
 
 TEST_F(DiskFlash, NamesTheDriveWhileADriverHangs) {

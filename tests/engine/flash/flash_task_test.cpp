@@ -7,12 +7,13 @@
 #include "tests/support/package_run.hpp"
 
 using namespace KestroComponent;
+using namespace outcomes;
 
 namespace {
 
 class TestTask : public FlashTask {
  public:
-  using Flash = std::function<void(TestTask&, const std::string& id)>;
+  using Flash = std::function<Outcome(TestTask&, const std::string& id)>;
 
   TestTask(const PackageRun& run, Devices devices, Flash flash)
       : FlashTask(run.context, std::move(devices)), flash_(std::move(flash)) {}
@@ -20,7 +21,7 @@ class TestTask : public FlashTask {
   using FlashTask::getFirmwareImageFor;
 
  private:
-  void tryFlashDevice(hal::FlashDeviceBase& device) override { flash_(*this, device.getID()); }
+  Outcome tryFlashDevice(hal::FlashDeviceBase& device) override { return flash_(*this, device.getID()); }
 
   Flash flash_;
 };
@@ -39,54 +40,53 @@ class FlashTasks : public PackageRun, public testing::Test {
 
 TEST_F(FlashTasks, KeepsTheWorstOutcomeWhateverIsThrown) {
   struct Case {
-    std::function<void()> outcome;
+    std::function<Outcome()> outcome;
     int status;
     std::string error;
   };
   const Case cases[] = {
-      {[] { throw ImmediateFlashSuccessException(); }, 21, "Deferred flashes will be performed on next system reboot"},
-      {[] { throw FlashFailedException() << "no"; }, 107, "Flash failed\n\tno"},
-      {[] { throw std::runtime_error("surprise"); }, 140, "surprise"},
-      {[] {}, 150, "Internal error\n\tFlash did not report any status"},
+      {[] { return ImmediateFlashSuccess; }, 21, "Deferred flashes will be performed on next system reboot"},
+      {[] { return Outcome(FlashFailed) << "no"; }, 107, "Flash failed\n\tno"},
+      {[]() -> Outcome { throw std::runtime_error("surprise"); }, 140, "surprise"},
+      {[]() -> Outcome { throw InternalErrorException() << "no way"; }, 150, "Internal error\n\tno way"},
+      {[] { return Outcome(); }, 150, "Internal error\n\tFlash did not report any status"},
   };
   for (const Case& each : cases) {
-    TestTask task(*this, all(), [&](TestTask&, const std::string& id) {
-      if (id == "b") each.outcome();
-      if (id != "b") throw DeferredFlashSuccessException();
-    });
+    TestTask task(*this, all(),
+                  [&](TestTask&, const std::string& id) { return id == "b" ? each.outcome() : DeferredFlashSuccess; });
     task.run();
-    EXPECT_EQ(task.exitStatus(), each.status);
-    EXPECT_EQ(task.errorStr(), each.error);
+    EXPECT_EQ(task.outcome().code(), each.status);
+    EXPECT_EQ(task.outcome().text(), each.error);
   }
-  EXPECT_EQ(events(ComponentLogger::reboot_needed), 8u);
+  EXPECT_EQ(events(ComponentLogger::reboot_needed), 10u);
   EXPECT_EQ(events(ComponentLogger::activated), 1u);
-  EXPECT_EQ(events(ComponentLogger::flash_failed), 3u);
+  EXPECT_EQ(events(ComponentLogger::flash_failed), 4u);
   EXPECT_NE(terminal().find("Flashing Drive"), std::string::npos) << terminal();
 }
 
 TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
+  hardware->devices.erase("a");
   hardware->on_call = [&](const std::string& call) {
-    if (call == "reenumerate a") hardware->devices.erase("a");
     if (call == "reenumerate b") hardware->devices["b"].attributes[names::ATTR_NAME_STATUS] = "failed";
   };
   std::string flashed;
   TestTask task(*this, all(), [&](TestTask&, const std::string& id) {
     flashed += id;
-    throw ImmediateFlashSuccessException();
+    return ImmediateFlashSuccess;
   });
   task.run();
   EXPECT_EQ(flashed, "c");
-  EXPECT_EQ(task.exitStatus(), 103);
-  EXPECT_EQ(task.errorStr(),
+  EXPECT_EQ(task.outcome().code(), 103);
+  EXPECT_EQ(task.outcome().text(),
             "Cancelled queued flashes, if any\n\tDevice is no longer detected on system.\n"
-            "Cancelled queued flashes, if any\n\tThe device status is no longer OK.\n");
+            "Cancelled queued flashes, if any\n\tThe device status is no longer OK.");
 }
 
 TEST_F(FlashTasks, ReportsADeviceThatCannotBeReportedOn) {
   hal::FlashDeviceBase stray("stray", nullptr);
-  TestTask task(*this, {&stray}, [](TestTask&, const std::string&) {});
+  TestTask task(*this, {&stray}, [](TestTask&, const std::string&) { return Outcome(); });
   task.run();
-  EXPECT_EQ(task.exitStatus(), 150);
+  EXPECT_EQ(task.outcome().code(), 150);
 }
 
 TEST_F(FlashTasks, EndsTheFlashThatAnInterruptMeets) {
@@ -94,15 +94,15 @@ TEST_F(FlashTasks, EndsTheFlashThatAnInterruptMeets) {
   TestTask task(*this, all(), [&](TestTask&, const std::string& id) {
     raise(SIGTERM);
     flashed += id;
-    throw DeferredFlashSuccessException();
+    return DeferredFlashSuccess;
   });
   {
     const StopSignals signals;
     task.run();
   }
   EXPECT_EQ(flashed, "a");
-  EXPECT_EQ(task.exitStatus(), 102);
-  EXPECT_EQ(task.errorStr(), "Flashing interrupted");
+  EXPECT_EQ(task.outcome().code(), 102);
+  EXPECT_EQ(task.outcome().text(), "Flashing interrupted");
   EXPECT_EQ(events(ComponentLogger::flash_interrupted), 2u);
 }
 
@@ -111,18 +111,21 @@ TEST_F(FlashTasks, ReadsTheImageOnceAndWhole) {
     const auto bytes = self.getFirmwareImageFor(*device(id));
     EXPECT_EQ(std::string(bytes.begin(), bytes.end()), image);
     write_file("746469736b00.bin", "");
-    throw ImmediateFlashSuccessException();
+    return ImmediateFlashSuccess;
   });
   task.run();
-  EXPECT_EQ(task.exitStatus(), 20) << task.errorStr();
+  EXPECT_EQ(task.outcome().code(), 20) << task.outcome().text();
 
-  TestTask late(*this, all(), [&](TestTask& self, const std::string& id) { self.getFirmwareImageFor(*device(id)); });
+  TestTask late(*this, all(), [&](TestTask& self, const std::string& id) {
+    self.getFirmwareImageFor(*device(id));
+    return Outcome();
+  });
   late.run();
-  EXPECT_EQ(late.errorStr(), "Internal error\n\tFailed to read FW Image");
+  EXPECT_EQ(late.outcome().text(), "Internal error\n\tFailed to read FW Image");
 }
 
 TEST_F(FlashTasks, PausesTheController) {
-  TestTask(*this, all(), [](TestTask&, const std::string&) { throw ImmediateFlashSuccessException(); }).run();
+  TestTask(*this, all(), [](TestTask&, const std::string&) { return ImmediateFlashSuccess; }).run();
   EXPECT_EQ(hardware->calls[1], "BMIC_PauseBackgroundActivity adapter");
   EXPECT_EQ(hardware->calls.back(), "BMIC_ResumeBackgroundActivity adapter");
 }

@@ -34,7 +34,7 @@ struct HostFlash : PackageRun, testing::Test {
     HostFlashTask task(context, devices, special_enclosure);
     task.run();
     said = task.toStr();
-    return task.exitStatus();
+    return task.outcome().code();
   }
 
   /// All that was sent for the flash itself.

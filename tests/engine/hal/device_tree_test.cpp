@@ -126,6 +126,7 @@ TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
 
 TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
   Hardware hardware;
+  for (const char* id : {"ctrl", "array", "lun", "port", "drive"}) hardware.add(id, "");
   FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware),
       drive("drive", &hardware);
   ctrl.addChild(array).addChild(lun);
@@ -137,6 +138,10 @@ TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
   hardware.calls.clear();
   drive.refresh();
   EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh array", "reenumerate drive"}));
+  hardware.calls.clear();
+  for (const char* id : {"lun", "drive"}) hardware.devices.erase(id);
+  drive.refresh();
+  EXPECT_EQ(hardware.calls, std::vector<std::string>{"refresh array"});
 }
 
 }  // namespace

@@ -46,12 +46,12 @@ struct DirectFlash : PackageRun, testing::Test {
     state.dunmar.drivesToFlash.clear();
     state.dunmar.outcome = {};
     dunmarflashTargets(state, chosen);
-    return state.dunmar.outcome.status;
+    return state.dunmar.outcome.code();
   }
 
   void add_option(const char* option) const {
     const char* const words[] = {"CP000001.zvexe", option};
-    parseCommandLineOptions(*context, 2, words);
+    EXPECT_FALSE(parseCommandLineOptions(*context, 2, words));
   }
 
   std::string flashed;  ///< the serial numbers
@@ -65,14 +65,14 @@ TEST_F(DirectFlash, TellsWhenTheNewFirmwareRuns) {
     return drive.serial_number == "b" || flash_it(drive, path);
   };
   EXPECT_EQ(flash({drive("a"), drive("b"), drive("c")}), 21);
-  EXPECT_EQ(state.dunmar.outcome.message, "Deferred flashing completed successfully and reboot required\n");
+  EXPECT_EQ(state.dunmar.outcome.text(), "Deferred flashing completed successfully and reboot required");
   EXPECT_EQ(context->logger.generateReport(),
             "3 new FW images have been activated\nReboot needed to activate 1 new FW image");
 
   PelloxDrive marvell("");
   state.pellox.flash = [](PelloxDrive&, const std::string&) { return true; };
   pelloxflashTargets(state, {marvell});
-  EXPECT_EQ(state.pellox.outcome.status, 21) << "its controller changes over at the next reboot only";
+  EXPECT_EQ(state.pellox.outcome.code(), 21) << "its controller changes over at the next reboot only";
 }
 
 TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
@@ -96,9 +96,6 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
     const std::size_t before = engineering_log().size();
     EXPECT_EQ(flash({bad, drive("next")}), status);
     EXPECT_EQ(flashed, "next");
-    const DunmarDrive& listed = state.dunmar.drivesToFlash.front();
-    EXPECT_EQ(listed.exit_status, status);
-    EXPECT_NE(listed.exit_message.find(message), std::string::npos) << listed.exit_message;
     const std::string log = engineering_log().substr(before);
     EXPECT_NE(log.find("Complete flash, status " + std::to_string(status)), std::string::npos) << log;
     EXPECT_NE(log.find(message), std::string::npos) << log;

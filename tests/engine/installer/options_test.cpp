@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
-#include "engine/installer/installer_exit.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "tests/support/package_run.hpp"
 
 using namespace KestroComponent;
@@ -20,10 +20,10 @@ std::string outcome(std::vector<std::string> words) {
     arguments.push_back(word.c_str());
   }
   try {
-    parseCommandLineOptions(*run.context, static_cast<int>(arguments.size()), arguments.data());
-    return "";
-  } catch (const InstallerExitException& exit) {
-    return std::to_string(exit.code()) + exit.getMessage();
+    const Outcome outcome = parseCommandLineOptions(*run.context, static_cast<int>(arguments.size()), arguments.data());
+    return outcome ? std::to_string(outcome.code()) : "";
+  } catch (const DependencyOrToolException& error) {
+    return error.getMessage();
   }
 }
 
@@ -35,13 +35,13 @@ TEST(CommandLine, IsRefusedBeforeAnythingIsDone) {
       {{}, ""},
       {{"-u", "selection.xml", "-s"}, ""},
       {{"-u", "selection.xml", "-z", "file"}, ""},
-      {{"-u", "selection.xml", "-d"}, "106\n\tComponent cannot be run with both --usexml AND --discovery"},
+      {{"-u", "selection.xml", "-d"}, "\n\tComponent cannot be run with both --usexml AND --discovery"},
       {{"--inventory", "-u", "selection.xml"},
-       "106\n\tComponent cannot be run with either --usexml OR --discovery when invoked with --inventory"},
+       "\n\tComponent cannot be run with either --usexml OR --discovery when invoked with --inventory"},
       {{"--inventory", "-d"},
-       "106\n\tComponent cannot be run with either --usexml OR --discovery when invoked with --inventory"},
-      {{"--usexml="}, "106\n\tSelection XML <> was not found"},
-      {{"-u", "nowhere/file"}, "106\n\tSelection XML <nowhere/file> was not found"},
+       "\n\tComponent cannot be run with either --usexml OR --discovery when invoked with --inventory"},
+      {{"--usexml="}, "\n\tSelection XML <> was not found"},
+      {{"-u", "nowhere/file"}, "\n\tSelection XML <nowhere/file> was not found"},
       {{"-u", "nowhere/file", "-d", "--help"}, "10"},
   };
   for (const auto& each : cases) EXPECT_EQ(outcome(each.words), each.outcome);

@@ -6,8 +6,8 @@
 #include <fstream>
 
 #include "engine/installer/discovery.hpp"
-#include "engine/installer/installer_exit.hpp"
 #include "engine/installer/options.hpp"
+#include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
 
@@ -21,14 +21,14 @@ struct RunFiles : PackageRun, testing::Test {
     try {
       step(*context);
       return "";
-    } catch (const InstallerExitException& exit) {
-      return exit.getMessage();
+    } catch (const DependencyOrToolException& error) {
+      return error.getMessage();
     }
   }
 
   void log_to(const std::string& directory) const {
     const char* const words[] = {"CP000001.zvexe", "--log-dir", directory.c_str()};
-    parseCommandLineOptions(*context, 3, words);
+    EXPECT_FALSE(parseCommandLineOptions(*context, 3, words));
   }
 
   std::string text(const std::string& file) const {

@@ -88,7 +88,7 @@ TEST(ControllerIdentity, NamesItsFirmware) {
         {ATTR_NAME_FIRMWARE_BUILD, "17"},
         {ATTR_NAME_FIRMWARE_COMPILE_STAMP, "Jan 01 2020 5.00"}}},
       {older(325),
-       {{ATTR_NAME_FIRMWARE_VERSION_PENDING, "5.10"},
+       {{ATTR_NAME_FIRMWARE_VERSION_PENDING, ""},
         {ATTR_NAME_FIRMWARE_TAG, ""},
         {ATTR_NAME_FIRMWARE_COMPILE_STAMP, "Jan 01 2020"}},
        "pending=5.10"},

@@ -208,11 +208,9 @@ void publishFirmwareVersion(const ControllerReplies& replies) {
                                                  : field_text(identify.sRAMFirmwareRev));
   if (replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL})) version = with_point(version);
   replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION, version);
-  replies.controller.Clear(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);
-  replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION_PENDING,
-                             trimmed(reaches<offsetof(Identify, sPendingFirmwareVersion)>(identify)
-                                         ? field_text(identify.sPendingFirmwareVersion)
-                                         : field_text(identify.sROMFirmwareRev)));
+  if (reaches<offsetof(Identify, sPendingFirmwareVersion)>(identify))
+    replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION_PENDING,
+                               trimmed(field_text(identify.sPendingFirmwareVersion)));
 }
 
 void publishIdentifyInfo(const ControllerReplies& replies) {

@@ -67,6 +67,7 @@ OperationReturn read_controller(Schema::ArrayController& controller, const Devic
   Schema::ArrayController::Told& told = controller.told;
   if (context.run == 0 || context.run != told.run)
     told = {context.run, ask<IdentifyControllerTrait>(controller, result)};
+  controller.Clear(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);  // a flash is judged by it, so it must be fresh
   if (first) publishModelInfo(controller);
   if (told.identity) {
     ControllerReplies replies(controller, told.identity);

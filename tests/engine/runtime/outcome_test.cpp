@@ -1,20 +1,21 @@
-#include "engine/installer/exit_status.hpp"
+#include "engine/runtime/outcome.hpp"
 
 #include <gtest/gtest.h>
 
-#include "engine/installer/installer_exit.hpp"
-
 using namespace KestroComponent;
+using namespace outcomes;
 
 namespace {
 
-TEST(ExitStatus, IsThatOfTheWorstDevice) {
-  constexpr int none = 0, up_to_date = 2, newer = 3, activated = 20, deferred = 21, unconfirmed = 101,
-                interrupted = 102, refused = 103, incomplete = 106, failed = 107, unexpected = 140, generic = 6,
-                without_reboot = 0;
+TEST(RunOutcome, IsThatOfTheWorstDevice) {
+  const Outcome none, up_to_date = FlashNotRequired, newer = NoFlashAttemptMade, activated = ImmediateFlashSuccess,
+                      deferred = DeferredFlashSuccess, unconfirmed = DeferredFlashSuccessWithLog,
+                      interrupted = FlashingInterrupt, refused = FlashNotAllowed, incomplete = DependencyOrTool,
+                      failed = FlashFailed, unexpected = UnexpectedError, generic = InstallerExit,
+                      without_reboot = SuccessWithoutReboot;
   const struct {
-    int devices, dunmar, pellox;
-    int run;
+    Outcome devices, dunmar, pellox;
+    Outcome run;
   } cases[] = {
       // Devices of the tree were to be flashed.
       {activated, none, none, activated},
@@ -45,13 +46,8 @@ TEST(ExitStatus, IsThatOfTheWorstDevice) {
       {up_to_date, newer, newer, up_to_date},
       {newer, up_to_date, up_to_date, newer},
   };
-  for (const auto& [devices, dunmar, pellox, run] : cases) {
-    try {
-      end_run({devices}, {dunmar}, {pellox});
-    } catch (const InstallerExitException& exit) {
-      EXPECT_EQ(exit.code(), run) << devices << " " << dunmar << " " << pellox;
-    }
-  }
+  for (const auto& each : cases)
+    EXPECT_EQ(outcome_of_run(each.devices, each.dunmar, each.pellox).code(), each.run.code()) << &each - cases;
 }
 
 }  // namespace

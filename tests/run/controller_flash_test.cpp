@@ -1,0 +1,79 @@
+// The flash of a controller that something befalls on the way.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "engine/flash/host_flash_task.hpp"
+#include "engine/hal/open_storage.hpp"
+#include "engine/hal/storage_api_extension.hpp"
+#include "engine/installer/run_files.hpp"
+#include "simulator/kestro_array.hpp"
+#include "tests/support/machine.hpp"
+
+using namespace KestroComponent;
+
+namespace {
+
+/// Gives its thread up when so many calls have returned.
+struct Impatient : host::Watch {
+  explicit Impatient(int calls) : calls_left(calls) {}
+  void call_begins(std::string_view, std::chrono::milliseconds) override {}
+  void call_returned() override { --calls_left; }
+  bool abandoned() const override { return calls_left <= 0; }
+
+  int calls_left;
+};
+
+/// A controller that the engine has found and is about to flash.
+struct Found {
+  Found() {
+    run->directory = SOURCE_FOLDER "/sample";
+    parseComponentXmlFile(*run);
+    run->hardware = std::make_shared<hal::StorageApiExtension>(hal::open_storage(nullptr));
+    run->system.refreshHardwareInventory(*run->hardware);
+  }
+
+  const Machine machine{"controller firmware=5.00", "sas-drive"};
+  std::ostringstream terminal;
+  const std::shared_ptr<RunContext> run{new RunContext{.logger = ComponentLogger(terminal, terminal)}};
+};
+
+HostFlashTask task_for(const Found& found) {
+  const auto& devices = found.run->system.getDeviceTree()->getChildren();
+  return {found.run, {dynamic_cast<hal::FlashDeviceBase*>(*devices.begin())}};
+}
+
+TEST(ControllerFlash, DoesNotBeginWhenTheControllerIsGone) {
+  const Found found;
+  HostFlashTask task = task_for(found);
+  const Machine without_it{};
+  found.run->hardware->reenumerate();
+  task.run();
+  EXPECT_EQ(task.outcome().code(), 103);
+  EXPECT_NE(task.outcome().text().find("Device is no longer detected on system."), std::string::npos)
+      << task.outcome().text();
+}
+
+/// Whenever that happens, it leaves its controller as it found it.
+TEST(ControllerFlash, ThatIsGivenUpLetsTheControllerGoOnWithItsOwnWork) {
+  bool given_up = true;
+  for (int calls = 1; given_up; ++calls) {
+    SCOPED_TRACE(calls);
+    const Found found;
+    HostFlashTask task = task_for(found);
+    Impatient watch(calls);
+    try {
+      const host::Watched thread(watch);
+      task.run();
+      given_up = false;
+      EXPECT_EQ(task.outcome().code(), 21) << found.terminal.str();
+    } catch (const host::Abandoned&) {
+    }
+    int pauses = 0;
+    for (const simulator::Passage& passage : found.machine->traffic.log())
+      pauses += simulator::bmic(0x98)(passage) - simulator::bmic(0x99)(passage);
+    EXPECT_EQ(pauses, 0);
+  }
+}
+
+}  // namespace
