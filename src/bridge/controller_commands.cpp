@@ -6,15 +6,16 @@
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/command/controller_command.hpp"
+#include "storage/schema/array_controller.hpp"
 
 namespace hal {
 
 namespace {
 
-template <class Trait>
-DeviceCommands::Bytes payload_of(const SenseControllerCommand<Trait>& command) {
-  const auto bytes = command.result().bytes();
-  return {bytes.begin(), bytes.begin() + std::min(bytes.size(), sizeof(typename Trait::Payload))};
+template <class Payload>
+DeviceCommands::Bytes payload_of(const Reply<Payload>& reply) {
+  const auto bytes = reply.bytes();
+  return {bytes.begin(), bytes.begin() + std::min(bytes.size(), sizeof(Payload))};
 }
 
 }  // namespace
@@ -40,10 +41,10 @@ std::optional<StorageApiVantle::Drive> StorageApiVantle::drive(const std::string
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {
   const Lock lock(*this);
-  const Device controller = findDevice(id);
-  SenseControllerCommand<IdentifyControllerTrait> command;
-  if (!controller || !send(*controller, command, "Identify Controller")) return std::nullopt;
-  return payload_of(command);
+  const Device device = findDevice(id);
+  const auto* const controller = dynamic_cast<const Schema::ArrayController*>(device.get());
+  if (!controller || !controller->told.identity) return std::nullopt;
+  return payload_of(controller->told.identity);
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDrive(const std::string& id) {
@@ -52,7 +53,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDriv
   if (!target) return std::nullopt;
   SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> command(target->number);
   if (!send(*target->controller, command, "Identify Physical Drive " + target->name + ")")) return std::nullopt;
-  Bytes reply = payload_of(command);
+  Bytes reply = payload_of(command.result());
   log_table(reply);
   return reply;
 }
@@ -97,7 +98,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_ReadDeferredUpdate(c
   command.Request().driveNumber = 0x100;
   command.Request().blockCount = 1;
   if (!send(*target->controller, command, "Read Deferred Update " + target->name + ")")) return std::nullopt;
-  return payload_of(command);
+  return payload_of(command.result());
 }
 
 bool StorageApiVantle::BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) {
@@ -116,7 +117,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_SenseDeferredUpdateS
   if (!target) return std::nullopt;
   SensePhysicalDriveCommand<SenseDeferredUpdateStatusTrait> command(target->number);
   if (!send(*target->controller, command, "Sense Deferred Update Status " + target->name + ")")) return std::nullopt;
-  Bytes reply = payload_of(command);
+  Bytes reply = payload_of(command.result());
   log_table(reply);
   return reply;
 }

@@ -166,6 +166,17 @@ TEST_F(SamplePackage, FailsForAControllerThatDoesNotAnswer) {
     }
 }
 
+TEST_F(SamplePackage, FlashesNoControllerThatMayBeLockedOrBusyWithItsFirmware) {
+  const Machine machine{"controller firmware=5.00"};
+  auto& identity = machine->device<simulator::KestroArray>("controller").tells<payload::IDENTIFY_CONTROLLER>(0x11);
+  identity.dwEvenMoreControllerFlags = identity.dwEvenMoreControllerFlags | 1u << 31;  // it has feature pages
+  machine->traffic.disturb(Fault::failed, simulator::bmic(0x61), 1000);
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(firmware(machine).pending(), "");
+  EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), 1) << output;
+  EXPECT_EQ(firmware(machine).pending(), "5.20");
+}
+
 TEST_F(SamplePackage, SaysWhyItFlashesNothing) {
   {
     const Machine machine{};
