@@ -44,6 +44,7 @@ constexpr SenseData invalid_opcode{0x05, 0x20, 0x00, {}};
 constexpr SenseData invalid_field{0x05, 0x24, 0x00, {}};
 constexpr SenseData invalid_data{0x05, 0x26, 0x00, {}};
 constexpr SenseData wrong_sequence{0x05, 0x2C, 0x00, {}};
+constexpr SenseData becoming_ready{0x02, 0x04, 0x01, {}};
 constexpr SenseData hardware_error{0x04, 0x44, 0x00, {}};
 
 class Device {

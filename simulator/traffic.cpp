@@ -87,6 +87,7 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
   if (fault == Fault::timed_out) return Answer{.command_status = out_of_time};
   if (fault == Fault::busy) return Answer{.command_status = try_again};
   if (fault == Fault::failed) return Answer::refusal(hardware_error);
+  if (fault == Fault::not_ready) return Answer::refusal(becoming_ready);
   if (fault == Fault::unanswered) {
     hanging_ = true;
     change_.notify_all();

@@ -18,6 +18,7 @@ enum class Fault {
   refused,     ///< the driver does not pass the command on
   timed_out,   ///< the driver gives the command up
   failed,      ///< the device answers with a hardware error
+  not_ready,   ///< the device asks to be asked again later
   cut_short,   ///< only the first four bytes of the reply come
   nonsense,    ///< the reply is random, also to a question that the device would refuse
   busy,        ///< the driver asks to be called again later

@@ -36,8 +36,8 @@ class DeviceBase::DeviceFinder {
     bool exact;
   };
 
-  std::map<std::string, std::vector<Value>, std::less<>>
-      matchers_;  ///< by attribute, so that each is read once for a device
+  /// By attribute, so that each is read once for a device.
+  std::map<std::string, std::vector<Value>, std::less<>> matchers_;
   bool any_ = false;
 };
 

@@ -58,8 +58,7 @@ struct DeviceKind {
 
   DeviceType type;
   const char* name;
-  std::initializer_list<std::string_view>
-      type_values;  ///< the values of names::ATTR_NAME_TYPE that stand for this kind
+  std::initializer_list<std::string_view> type_values;  ///< of names::ATTR_NAME_TYPE that stand for this kind
   std::initializer_list<Field> title;
   Family family = {};
 

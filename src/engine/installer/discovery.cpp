@@ -106,19 +106,15 @@ std::string location(const DeviceBase& device, std::string_view port, std::initi
 }
 
 Table::Row describe(const Ctrl& controller) {
-  const bool array = controller.isType(hal::TypeKestroArray);
-  const auto place = [&](std::string_view of_array, std::string_view of_adapter) {
-    return controller.getAttr(array ? of_array : of_adapter);
-  };
   return {hal::toStr(controller.type()),
           controller.model().substr(0, 19),
-          std::to_string(Extensions::String::toNumber<int>(place(names::ATTR_NAME_SLOT, names::ATTR_NAME_SLOT))),
+          std::to_string(Extensions::String::toNumber<int>(controller.getAttr(names::ATTR_NAME_SLOT))),
           or_dashes(controller.getAttr(names::ATTR_NAME_CONTROLLER_SERIAL_NUMBER), 20),
           or_dashes(controller.firmware(), 9).substr(0, 9),
-          place(names::ATTR_NAME_PCI_BUS, names::ATTR_NAME_PCI_BUS),
-          or_dashes(place(names::ATTR_NAME_PCI_DOMAIN, names::ATTR_NAME_PCI_DOMAIN), 7),
-          or_dashes(place(names::ATTR_NAME_PCI_FUNCTION, names::ATTR_NAME_PCI_FUNCTION), 8),
-          or_dashes(place(names::ATTR_NAME_PCI_DEVICE, names::ATTR_NAME_PCI_DEVICE), 7)};
+          controller.getAttr(names::ATTR_NAME_PCI_BUS),
+          or_dashes(controller.getAttr(names::ATTR_NAME_PCI_DOMAIN), 7),
+          or_dashes(controller.getAttr(names::ATTR_NAME_PCI_FUNCTION), 8),
+          or_dashes(controller.getAttr(names::ATTR_NAME_PCI_DEVICE), 7)};
 }
 
 Table::Row describe(const SEP& processor) {

@@ -28,9 +28,6 @@ class CommonSignalHandler {
 /// since half an image helps nobody.
 class StopSignals {
  public:
-  StopSignals() { last_ = 0; }
-  ~StopSignals() { last_ = 0; }
-
   /// The last of them that came, or 0.
   static int last() { return last_; }
 
@@ -38,6 +35,11 @@ class StopSignals {
   static void note(int signal);
   static inline std::atomic<int> last_ = 0;
 
+  /// Around the handlers, so that no signal is forgotten that one of them noted, and none is left over for the next.
+  struct Forgetting {
+    Forgetting() { last_ = 0; }
+    ~Forgetting() { last_ = 0; }
+  } forgetting_;
   CommonSignalHandler interrupt_{SIGINT, note};
   CommonSignalHandler hangup_{SIGHUP, note};
   CommonSignalHandler termination_{SIGTERM, note};

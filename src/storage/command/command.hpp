@@ -132,6 +132,9 @@ class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public
 
   bool operator()(BMICDevice& device);
 
+  /// Whether the controller said that it isn't ready, or that something has changed. That is no answer.
+  bool worthRepeating() const;
+
  protected:
   /// Sends the request as it stands, once.
   virtual bool sendCommand(BMICDevice& device);
@@ -142,8 +145,6 @@ class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public
   std::vector<std::uint8_t> receive(BMICDevice& device, std::size_t size, std::size_t lengthField);
 
  private:
-  bool worthRepeating() const;
-
   std::uint8_t maxRetries_ = 60;
 };
 

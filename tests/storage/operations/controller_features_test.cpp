@@ -140,7 +140,7 @@ TEST(ControllerFeatures, ShutTheGateThatTheyStandAtWhenTheyAreNotTold) {
                    {manages_drives, managed_drives, 2},
                    {has_logical_drive, drive_configuration, 0}};
   for (const auto& [told, opcode, index] : questions)
-    for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
+    for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed, Fault::not_ready}) {
       SCOPED_TRACE(testing::Message() << std::hex << int{opcode} << ", fault " << static_cast<int>(fault));
       const Machine machine{"controller"};
       const auto question = [&, code = opcode, number = index](const simulator::Passage& passage) {

@@ -43,6 +43,9 @@ struct LogicalDrives {
   bool known = true;  ///< no later version of the configuration tool made one of them
 };
 
+/// Whether a question that failed was answered all the same: there is no such drive.
+bool is_refused(const BmicCommand& question) { return question.bScsiStatus() != 0 && !question.worthRepeating(); }
+
 /// The numbers have gaps, and a controller that talks nonsense must not keep the search going.
 LogicalDrives find_logical_drives(const ControllerReplies& replies) {
   constexpr std::uint8_t first_unknown_version = 21;
@@ -56,7 +59,7 @@ LogicalDrives find_logical_drives(const ControllerReplies& replies) {
       if (configuration.result()->wAssignedDrives == 0) continue;
       found.numbers.push_back(drive);
       if (configuration.result()->bKVTScratchPadConfigModMajorVer >= first_unknown_version) found.known = false;
-    } else if (configuration.bScsiStatus() == 0) {  // it didn't say that there is no such drive
+    } else if (!is_refused(configuration)) {
       replies.require("Sense Logical Drive Configuration", answer);
       break;
     }
@@ -71,7 +74,7 @@ void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies, const 
   for (const std::uint16_t drive : drives.numbers) {
     if (abnormal) break;
     SenseLogicalDriveCommand<SenseLogicalDriveStatusTrait> status(drive);
-    if (!status(replies.controller) && status.bScsiStatus() == 0) break;
+    if (!status(replies.controller) && !is_refused(status)) break;
     abnormal =
         status.result()->bUnitStatus == wrong_drive_replaced || status.result()->bUnitStatus == drive_not_connected;
   }
