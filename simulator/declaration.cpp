@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "base/text.hpp"
+
 namespace simulator {
 namespace {
 
@@ -41,6 +43,12 @@ std::string Declaration::get(std::string_view name, std::string_view fallback) c
   if (setting == settings_.end()) return std::string(fallback);
   setting->known = true;
   return setting->value;
+}
+
+std::uint8_t Declaration::number(std::string_view name, std::uint8_t fallback) const {
+  const std::string text = get(name, std::to_string(fallback));
+  if (const auto number = number_in<std::uint8_t>(text)) return *number;
+  throw std::invalid_argument(std::string(name) + " is a number up to 255, not '" + text + "'");
 }
 
 void Declaration::set(std::string_view name, std::string_view value) {

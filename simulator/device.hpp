@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -57,6 +58,10 @@ class Device {
 
   /// How a controller that the device hangs on reports it.
   virtual void describe(payload::PHYSICAL_DRIVE_STATUS&) const {}
+  /// The declared bay that it sits in; 0: the next free one.
+  std::uint8_t bay() const { return declaration_.number("bay", 0); }
+  /// A test can change what a controller reports.
+  std::function<void(payload::PHYSICAL_DRIVE_STATUS&)> tells;
 
   SasAddress sas_address() const {
     return std::bit_cast<SasAddress>(be64(0x5000'5100'0000'0000 + declaration_.ordinal));

@@ -10,6 +10,7 @@ namespace simulator {
 std::unique_ptr<Device> make_sas_drive(Declaration& declaration);
 std::unique_ptr<Device> make_sata_drive(Declaration& declaration);
 std::unique_ptr<Device> make_enclosure_processor(Declaration& declaration);
+std::unique_ptr<Device> make_enclosure(Declaration& declaration);
 std::unique_ptr<Device> make_expander(Declaration& declaration);
 std::unique_ptr<Device> make_nvme_drive(Declaration& declaration);
 

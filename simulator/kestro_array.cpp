@@ -31,6 +31,15 @@ struct ReportedLun {
   std::uint8_t rest[6];
 };
 
+/// As the controller numbers the kinds of device.
+enum Kind : std::uint8_t { an_expander = 5, a_processor = 6 };
+bool is_drive(std::uint8_t kind) { return kind != an_expander && kind != a_processor; }
+std::uint8_t kind_of(const Device& device) {
+  payload::PHYSICAL_DRIVE_STATUS status{};
+  device.describe(status);
+  return status.bDeviceType;
+}
+
 KestroArray::PciIdentity pci_identity(const std::string& text) {
   unsigned ids[4];
   if (std::sscanf(text.c_str(), "%4x:%4x:%4x:%4x", &ids[0], &ids[1], &ids[2], &ids[3]) != 4)
@@ -54,6 +63,20 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
   identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
   identity.bPCISlot = slot;
   identity.wExtendedPCISlot = slot;
+}
+
+void KestroArray::attach(Device& device) {
+  if (auto* const enclosure = dynamic_cast<Enclosure*>(&device)) {
+    enclosure->index = static_cast<std::uint8_t>(enclosures_.size());
+    enclosures_.push_back(enclosure);
+    return;
+  }
+  Adapter::attach(device);
+  Place place{enclosures_.empty() ? nullptr : enclosures_.back(), device.bay()};
+  if (place.bay == 0) do
+      ++place.bay;
+    while (std::ranges::count(places_, place) != 0);
+  places_.push_back(place);
 }
 
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {
@@ -80,6 +103,7 @@ Answer KestroArray::bmic(const Command& command) {
   switch (command.block[6]) {
     case 0x11: return identify_controller();
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x65: return sense_bus_parameters(command.block[5]);
     case 0x68: return pass_on(command);
     case 0x98:
     case 0x99: return {};  // pause and resume background activity
@@ -91,8 +115,11 @@ Answer KestroArray::bmic(const Command& command) {
 }
 
 Answer KestroArray::tell(const Command& command) const {
-  const auto reply = replies_.find({command.block[6], record_at<be32>(command.block, 2)});
-  return {reply != replies_.end() ? reply->second : Bytes(command.wanted)};
+  for (const std::uint8_t logical_drive : {command.block[1], std::uint8_t{0}})
+    if (const auto reply = replies_.find({command.block[6], record_at<be32>(command.block, 2), logical_drive});
+        reply != replies_.end())
+      return {reply->second};
+  return {Bytes(command.wanted)};
 }
 
 Answer KestroArray::identify_controller() {
@@ -107,7 +134,8 @@ Answer KestroArray::identify_controller() {
   data.wMaximumPhysicalDevicesSupported = 256;
   data.wOffsetToExtendedDrivePresentMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
   for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
-    data.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
+    if (is_drive(kind_of(*attached_[number]))) data.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
+  data.bEnclosureCount = static_cast<std::uint8_t>(enclosures_.size());
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
@@ -119,11 +147,35 @@ Answer KestroArray::identify_controller() {
 
 Answer KestroArray::identify_physical_drive(std::size_t number) const {
   if (number >= attached_.size()) return Answer::refusal(invalid_field);
-  payload::PHYSICAL_DRIVE_STATUS status{};
-  put(status.sPhysicalPort, "1I");
-  status.bPhysicalBox = 1;
-  status.bPhysicalBay = static_cast<std::uint8_t>(number + 1);
+  const auto [enclosure, bay] = places_[number];
+  payload::PHYSICAL_DRIVE_STATUS status{
+      .sPhysicalPort = {'1', 'I'}, .bPhysicalBox = 1, .bPhysicalBay = bay, .bBoxIndex = 0xFF};
+  if (enclosure) {
+    const Enclosure::Status box = enclosure->status();
+    std::ranges::copy(box.sPhysicalPort, status.sPhysicalPort);
+    status.bPhysicalBox = box.bPhysicalBox;
+    status.bBoxIndex = enclosure->index;
+  }
   attached_[number]->describe(status);
+  if (attached_[number]->tells) attached_[number]->tells(status);
+  return {bytes_of(status)};
+}
+
+Answer KestroArray::sense_bus_parameters(std::size_t index) const {
+  if (index >= enclosures_.size()) return {Bytes(sizeof(Enclosure::Status))};
+  Enclosure::Status status = enclosures_[index]->status();
+  status.wOffsetToExtendedInstalledDriveMap = offsetof(Enclosure::Status, reserved1);
+  for (std::size_t number = 0; number < places_.size(); ++number) {
+    if (places_[number].enclosure != enclosures_[index]) continue;
+    const std::uint8_t kind = kind_of(*attached_[number]);
+    if (kind == an_expander && status.bExpanderCount < std::size(status.wExpanderDeviceNumbers))
+      status.wExpanderDeviceNumbers[status.bExpanderCount++] = static_cast<std::uint16_t>(number);
+    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers))
+      status.wSEPDeviceNumbers[status.bSEPCount++] = static_cast<std::uint16_t>(number);
+    else
+      status.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
+  }
+  if (enclosures_[index]->tells) enclosures_[index]->tells(status);
   return {bytes_of(status)};
 }
 
@@ -132,9 +184,7 @@ Answer KestroArray::report_physical_luns() const {
   Bytes data = bytes_of(length);
   data.resize(8);
   for (std::size_t number = 0; number < attached_.size(); ++number) {
-    payload::PHYSICAL_DRIVE_STATUS status{};
-    attached_[number]->describe(status);
-    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number), .kind = status.bDeviceType});
+    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number), .kind = kind_of(*attached_[number])});
     data.insert(data.end(), entry.begin(), entry.end());
   }
   return {std::move(data)};

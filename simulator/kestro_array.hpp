@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 
 #include "simulator/adapter.hpp"
+#include "simulator/enclosure.hpp"
 #include "simulator/firmware.hpp"
 
 namespace simulator {
@@ -18,6 +20,7 @@ class KestroArray : public Adapter {
   KestroArray(Declaration& declaration, std::uint8_t slot);
 
   Answer execute(const Command& command) override;
+  void attach(Device& device) override;
 
   /// The device at an eight-byte address, all zero for the controller itself; null when none is there.
   Device* at(std::span<const std::uint8_t> lun);
@@ -26,9 +29,11 @@ class KestroArray : public Adapter {
   /// and a healthy controller:
   ///
   ///   controller.tells<payload::CACHE_CONFIG_STATUS>(0xC1).dwStatus = 1;
+  ///
+  /// Of logical drives for which it has no answer it tells what it tells of the first.
   template <MadeOfBytes T>
-  T& tells(std::uint8_t opcode, std::uint32_t index = 0) {
-    Bytes& reply = replies_[{opcode, index}];
+  T& tells(std::uint8_t opcode, std::uint32_t index = 0, std::uint8_t logical_drive = 0) {
+    Bytes& reply = replies_[{opcode, index, logical_drive}];
     reply.resize(std::max(reply.size(), sizeof(T)));
     return reinterpret_cast<T&>(reply.front());
   }
@@ -44,15 +49,25 @@ class KestroArray : public Adapter {
   Answer tell(const Command& command) const;
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number) const;
+  Answer sense_bus_parameters(std::size_t index) const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
   Answer pass_on(const Command& command);
 
+  struct Place {
+    const Enclosure* enclosure;  ///< null for a device that sits in none
+    std::uint8_t bay;
+
+    bool operator==(const Place&) const = default;
+  };
+
+  std::vector<const Enclosure*> enclosures_;
+  std::vector<Place> places_;  ///< of the attached devices
   std::string model_;
   std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
-  std::map<std::pair<std::uint8_t, std::uint32_t>, Bytes> replies_;
+  std::map<std::tuple<std::uint8_t, std::uint32_t, std::uint8_t>, Bytes> replies_;
 };
 
 }  // namespace simulator

@@ -44,11 +44,9 @@ class NvmeDrive : public Device {
       : Device(declaration),
         model_(declaration.get("model", "NVME800")),
         serial_(declaration.serial()),
-        activation_(declaration.get("activation", "at-once")),
+        by_reset_(declaration.choose<bool>("activation", {{"at-once", false}, {"by-reset", true}})),
         firmware_(declaration, "SN01", 8) {
     declaration.get("stored", "");
-    if (activation_ != "at-once" && activation_ != "by-reset")
-      throw std::invalid_argument("activation is at-once or by-reset, not '" + activation_ + "'");
   }
 
   Answer execute(const Command& command) override {
@@ -107,11 +105,11 @@ class NvmeDrive : public Device {
     return 0;
   }
 
-  bool activates_at_once() const { return activation_ == "at-once"; }
+  bool activates_at_once() const { return !by_reset_; }
 
   std::string model_;
   std::string serial_;
-  std::string activation_;
+  bool by_reset_;
   Firmware firmware_;
 };
 

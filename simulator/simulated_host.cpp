@@ -5,6 +5,7 @@
 #include <fstream>
 #include <mutex>
 #include <set>
+#include <sstream>
 #include <stdexcept>
 
 #include "simulator/devices.hpp"
@@ -21,10 +22,8 @@ struct Kind {
   std::unique_ptr<Device> (*make)(Declaration&);
 };
 constexpr Kind behind_a_controller[] = {
-    {"sas-drive", make_sas_drive},
-    {"sata-drive", make_sata_drive},
-    {"enclosure-processor", make_enclosure_processor},
-    {"expander", make_expander},
+    {"sas-drive", make_sas_drive}, {"sata-drive", make_sata_drive}, {"enclosure-processor", make_enclosure_processor},
+    {"expander", make_expander},   {"enclosure", make_enclosure},
 };
 
 class Node : public host::DeviceNode {
@@ -68,8 +67,11 @@ class Session : public host::ManagementSession {
 
 }  // namespace
 
-SimulatedHost::SimulatedHost(std::initializer_list<std::string_view> lines) {
-  for (const std::string_view line : lines) add(std::string(line));
+SimulatedHost::SimulatedHost(std::initializer_list<std::string_view> texts) {
+  for (const std::string_view text : texts) {
+    std::istringstream stream{std::string(text)};
+    for (std::string line; std::getline(stream, line);) add(line);
+  }
 }
 
 SimulatedHost::SimulatedHost(std::filesystem::path file) : file_(std::move(file)) {
@@ -147,10 +149,13 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     adapter_ = dynamic_cast<Adapter*>(&find(other));
   if (!adapter_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
+  const bool is_array = dynamic_cast<KestroArray*>(adapter_);
+  if (!is_array && dynamic_cast<Enclosure*>(device.get()))
+    throw std::invalid_argument("an enclosure hangs on a controller, not on '" + adapter_->name + "'");
   adapter_->attach(*device);
   // An array controller shows all devices as its own, wherever they hang.
   auto* const expander = dynamic_cast<Adapter*>(device.get());
-  if (expander && !dynamic_cast<KestroArray*>(adapter_)) adapter_ = expander;
+  if (expander && !is_array) adapter_ = expander;
   return device;
 }
 

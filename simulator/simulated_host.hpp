@@ -20,9 +20,9 @@ namespace simulator {
 
 class SimulatedHost : public host::Host {
  public:
-  /// One line for each device, as in a host file. A drive hangs on the controller above it. Throws
-  /// std::invalid_argument when a line can't be understood.
-  explicit SimulatedHost(std::initializer_list<std::string_view> lines);
+  /// One line for each device, as in a host file; a text can have several. Throws std::invalid_argument when a line
+  /// can't be understood.
+  explicit SimulatedHost(std::initializer_list<std::string_view> texts);
 
   /// Reads the host file, and writes back to it what its devices learn. Throws std::runtime_error, with the file and
   /// the line, when it can't be read or understood.

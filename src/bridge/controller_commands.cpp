@@ -18,6 +18,15 @@ DeviceCommands::Bytes payload_of(const Reply<Payload>& reply) {
   return {bytes.begin(), bytes.begin() + std::min(bytes.size(), sizeof(Payload))};
 }
 
+/// What the controller told when the device was last read.
+template <class Trait>
+std::optional<DeviceCommands::Bytes> last_answer(const Core::Device& device,
+                                                 const typename Trait::Address& address = {}) {
+  const auto* const controller = dynamic_cast<const Schema::ArrayController*>(&device);
+  const auto reply = controller ? controller->questions.last<Trait>(address) : Reply<typename Trait::Payload>();
+  return reply ? std::optional(payload_of(reply)) : std::nullopt;
+}
+
 }  // namespace
 
 bool StorageApiVantle::send(Core::Device& controller, BmicCommand& command, const std::string& description) const {
@@ -41,21 +50,14 @@ std::optional<StorageApiVantle::Drive> StorageApiVantle::drive(const std::string
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {
   const Lock lock(*this);
-  const Device device = findDevice(id);
-  const auto* const controller = dynamic_cast<const Schema::ArrayController*>(device.get());
-  if (!controller || !controller->told.identity) return std::nullopt;
-  return payload_of(controller->told.identity);
+  const Device controller = findDevice(id);
+  return controller ? last_answer<IdentifyControllerTrait>(*controller) : std::nullopt;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDrive(const std::string& id) {
   const Lock lock(*this);
   const auto target = drive(id);
-  if (!target) return std::nullopt;
-  SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> command(target->number);
-  if (!send(*target->controller, command, "Identify Physical Drive " + target->name + ")")) return std::nullopt;
-  Bytes reply = payload_of(command.result());
-  log_table(reply);
-  return reply;
+  return target ? last_answer<IdentifyPhysicalDriveTrait>(*target->controller, target->number) : std::nullopt;
 }
 
 bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) {

@@ -184,9 +184,7 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   EXPECT_TRUE(storage->commands().BMIC_SetDeferredUpdateStatus("D", 5));
   EXPECT_EQ(storage->commands().BMIC_SenseDeferredUpdateStatus("D")->size(), 156);
   EXPECT_EQ(storage->commands().BMIC_ReadDeferredUpdate("D")->size(), chunk);
-  EXPECT_EQ(storage->commands().BMIC_IdentifyPhysicalDrive("D")->size(), 3072);
-  EXPECT_EQ(controller->blocks(),
-            (Texts{"27003400000037000412", "26003400000027009C12", "26000000123426000101", "260034000000150C0012"}));
+  EXPECT_EQ(controller->blocks(), (Texts{"27003400000037000412", "26003400000027009C12", "26000000123426000101"}));
 }
 
 TEST_F(RawCommands, PauseAndResumeAController) {

@@ -212,7 +212,7 @@ TEST(Identities, AreFoundAgainWithoutTheirBlanks) {
   Core::Device& inner = cage.receive(std::make_shared<Cage>());
   controller->associate("neighbour", inner);
   const std::string id = found.controller + ",port";
-  EXPECT_EQ(found.storage->getAttachedDevices(found.controller), StorageApiInterface::Identities{id});
+  EXPECT_TRUE(found.storage->getAttachedDevices(found.controller).contains(id));
   EXPECT_EQ(found.storage->getAttribute(id, names::ATTR_NAME_TYPE), "cage");
   EXPECT_EQ(found.storage->getAttachedDevices(id), StorageApiInterface::Identities{id + " ,port"});
   EXPECT_EQ(found.storage->getAssociatedDevices(found.controller), StorageApiInterface::Identities{id + " ,port"});

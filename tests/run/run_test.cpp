@@ -219,9 +219,8 @@ TEST_F(SamplePackage, WaitsForASilentDriverWhenTold) {
 
 /// Whatever the search for devices asks, and whomever: the run ends and says who doesn't answer.
 TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
-  const std::pair<const char*, const char*> hosts[] = {
-      {"controller driver=native", "the controller nqnka0 at PCI address 0000:0b:00.0"},
-      {"controller driver=legacy", "the controller qnka0"}};
+  const std::pair<const char*, const char*> hosts[] = {{"controller driver=native", "the controller nqnka0"},
+                                                       {"controller driver=legacy", "the controller qnka0"}};
   const auto impatient = [](int count, char** words) {
     return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.002}).run(count, words);
   };
@@ -238,7 +237,9 @@ TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
       machine->traffic.disturb(Fault::unanswered, [&](const auto& passage) { return passage.block == command; });
       SCOPED_TRACE(testing::PrintToString(command));
       EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
-      EXPECT_NE(output.find(std::string("flashed: ") + name), std::string::npos) << output;
+      const std::size_t told = output.find("Nothing was flashed: ");
+      EXPECT_LT(told, output.find(name, told)) << output;
+      EXPECT_NE(output.find(" doesn't answer", told), std::string::npos) << output;
     }
   }
 }

@@ -115,21 +115,21 @@ TEST(PhysicalDrive, IsAskedThroughItsController) {
   const Core::OperationReturn unanswered = ask<IdentifyPhysicalDriveTrait>(*orphan, rules);
   EXPECT_EQ(unanswered.getValueFor(names::ATTR_NAME_STATUS), names::ATTR_VALUE_STATUS_FAILURE);
 
-  controller->receive(orphan);
-  EXPECT_EQ(orphan->toString(), controller->toString() + ",PD:1");
-  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(*orphan, rules));
-  EXPECT_EQ(trimmed(orphan->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA XY 100");
-  const auto again = std::make_shared<Schema::PhysicalDrive>("", std::uint16_t{1}, Schema::PhysicalDrive::data);
-  EXPECT_EQ(&controller->receive(again), orphan.get());
-  EXPECT_EQ(orphan->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_DATA);
+  const auto drive = root->find(controller->toString() + ",PD:1");
+  ASSERT_TRUE(drive);
+  auto& physical = dynamic_cast<Schema::PhysicalDrive&>(*drive);
+  EXPECT_EQ(&controller->receive(orphan), drive.get());
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_SPARE);
+  EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(physical, rules));
+  EXPECT_EQ(trimmed(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA XY 100");
 
   Core::OperationReturn result;
-  ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
-  EXPECT_TRUE(orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL));
+  ask<IdentifyPhysicalDriveTrait>(physical, rules, result);
+  EXPECT_TRUE(drive->hasAttribute(names::ATTR_NAME_DRIVE_MODEL));
   machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
   for (const char* const reason : {"it doesn't answer", "none is sent after one that failed"}) {
-    ask<IdentifyPhysicalDriveTrait>(*orphan, rules, result);
-    EXPECT_FALSE(result || orphan->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << reason;
+    ask<IdentifyPhysicalDriveTrait>(physical, rules, result);
+    EXPECT_FALSE(result || drive->hasAttribute(names::ATTR_NAME_DRIVE_MODEL)) << reason;
   }
 }
 

@@ -65,7 +65,7 @@ class DeviceCommands {
   /// Whether the drive can take new firmware without a reset.
   virtual bool NVME_NDU_Check(const std::string& id) = 0;
 
-  /// What a controller told when it was last read.
+  // What a controller told when the device was last read.
   virtual std::optional<Bytes> BMIC_IdentifyController(const std::string& id) = 0;
   virtual std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) = 0;
   /// Hands a DDFF package to the drive's controller, which installs it later.

@@ -35,6 +35,7 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   if (known != last) {
     Device& child = *known->second;
     child.deleted_ = false;
+    child.found_ = reenumeration();
     if (&child == found.get()) return child;
     child.UpdateWith(*found);
     child.Receive(*found);
@@ -43,12 +44,26 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   }
   assert(!weak_from_this().expired() && "devices are made with std::make_shared");
   found->parent_ = weak_from_this();
+  if (Device* const other = foundElsewhere(*found)) {
+    found->parent_.reset();
+    return *other;
+  }
+  found->found_ = reenumeration();
   const auto place =
       std::ranges::upper_bound(children_, rank(*found), {}, [&](const auto& each) { return rank(*each); });
   children_.insert(place, found);
   children_by_key_.emplace(std::move(key), found.get());
   found->enter(tree_);
   return *found;
+}
+
+Device* Device::foundElsewhere(const Device& found) const {
+  if (reenumeration() == 0) return nullptr;
+  const auto [first, last] = tree_->by_id.equal_range(trimmed(found.toStringImpl()));
+  for (auto each = first; each != last; ++each)
+    if (const auto device = each->second.lock(); device && device->isValid() && device->found_ == reenumeration())
+      return device.get();
+  return nullptr;
 }
 
 void Device::enter(const std::shared_ptr<Tree>& tree) {

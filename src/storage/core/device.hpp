@@ -65,6 +65,9 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// False for a device that has left the tree, or that the discovery at work has not found again so far.
   bool isValid() const { return !deleted_; }
   std::shared_ptr<Device> getDevicePtr() { return shared_from_this(); }
+  /// The number of the re-enumeration that is at work in this tree, by which one can tell what was learned in it; 0
+  /// when there is none.
+  unsigned reenumeration() const { return tree_->reenumeration; }
   /// Null for the root and for a device that has left the tree.
   std::shared_ptr<Device> pParent() const { return parent_.lock(); }
   /// As they are now: an operation can receive more of them while it goes through these.
@@ -73,7 +76,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::shared_ptr<Device> find(std::string_view id);
 
   /// Takes in a device that was discovered below this one. When it is a child already, the child stays and takes over
-  /// what the found one carries. Returns the one that is in the tree now.
+  /// what the found one carries. One that the re-enumeration at work has found below another device stays there.
+  /// Returns the one that is in the tree now.
   Device& receive(const std::shared_ptr<Device>& found);
 
   /// Runs an operation on this device. Its arguments hold for this run only.
@@ -118,6 +122,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   struct Tree {
     Common::Synchronization::RecursiveProcessMutex lock;
     std::multimap<std::string, std::weak_ptr<Device>, std::less<>> by_id;
+    unsigned reenumeration = 0;
   };
 
   /// Tells the device from others of its type below the same parent.
@@ -131,6 +136,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// Children stand in ascending order of this, and equal ones in the order in which they were found.
   virtual int rank(const Device& /*child*/) const { return 0; }
 
+  /// The device with the same id that the re-enumeration at work has found already; null when there is none.
+  Device* foundElsewhere(const Device& found) const;
   void enter(const std::shared_ptr<Tree>& tree);
   void settleId();
   void leaveIndex();
@@ -146,6 +153,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   Devices children_;
   std::multimap<std::string, Device*, std::less<>> children_by_key_;
   bool deleted_ = false;
+  unsigned found_ = 0;  ///< by which re-enumeration
 
   std::vector<const OperationRow*> operations_;
   std::map<std::string_view, AttributeSource> unavailable_;

@@ -53,7 +53,6 @@ class Filter {
 struct OperationContext {
   std::string sourceDeviceId;  ///< where the re-enumeration started
   bool isBottomUp = false;     ///< whether the devices below have been read already
-  unsigned run = 0;            ///< its number, by which one can tell what was learned in it
 };
 
 enum class Kind { read, write, discover, association };

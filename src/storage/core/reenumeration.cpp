@@ -44,10 +44,8 @@ class Reenumeration {
 };
 
 std::vector<OperationReturn> Reenumeration::run(Device& device) {
-  static std::atomic<unsigned> runs = 0;
   const Common::Synchronization::Timer timer;
   context_.sourceDeviceId = device.toString();
-  context_.run = ++runs;
   DebugLogger::LogMessage(progress, "Reenumerate Start: " + std::string(Interface::VantleMod::Version));
   dropAssociations(device);
   DebugLogger::LogMessage(progress, "Top-Down Reenumerate");
@@ -133,8 +131,13 @@ void Reenumeration::perform(Device& device, const OperationRow& operation) {
 }
 
 std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
+  static std::atomic<unsigned> runs = 0;
   const Lock held = lock();
   OnBeforeReenumerateEventPublisher.Notify(getDevicePtr());
+  const std::shared_ptr<Tree> tree = tree_;
+  tree->reenumeration = ++runs;
+  const auto end = [&](auto*) { tree->reenumeration = 0; };
+  const std::unique_ptr<Tree, decltype(end)> ended(tree.get(), end);
   try {
     return Reenumeration(predicate).run(*this);
   } catch (...) {  // its thread was given up, and may have paused a controller that is to go on

@@ -15,10 +15,11 @@
 #include <cstddef>
 #include <type_traits>
 
-#include "storage/command/controller_command.hpp"
 #include "storage/command/device_command_return.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/publisher.hpp"
+#include "storage/core/relatives.hpp"
+#include "storage/schema/array_controller.hpp"
 
 namespace Operations {
 
@@ -30,28 +31,44 @@ using Core::OperationReturn;
 using DeviceCommandReturn::executeCommand;
 
 /// The device's own address where the command is about one device of those behind a controller.
-template <class Address, class Device>
-Address address_of(const Device& device) {
-  if constexpr (std::is_convertible_v<const Device&, Address>)
+template <class Trait, class Device>
+typename Trait::Address address_of(const Device& device) {
+  if constexpr (std::is_convertible_v<const Device&, typename Trait::Address>)
     return device;
   else
-    return Address();
+    return {};
 }
 
-// ask<Trait>(device, ...) asks a device by a controller command. When the result already holds a failure nothing is
+// ask<Trait>(device, ...) asks the controller that the device belongs to, and within one re-enumeration nothing twice:
+// who needs an answer asks for it, and needn't know who did before. When the result already holds a failure nothing is
 // sent, so that of several questions none follows the first that failed.
 
 /// For whoever looks at the reply itself. It is false without an answer, and reads as zero.
+template <class Trait>
+Reply<typename Trait::Payload> ask(Core::Device& device, const typename Trait::Address& address,
+                                   OperationReturn& result) {
+  if (!result) return {};
+  const auto controller = Core::findUp<Schema::ArrayController>(device);
+  if (!controller) {
+    result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+    return {};
+  }
+  const auto& question = controller->asked<Trait>(address);
+  if (!question.result()) DeviceCommandReturn::recordFailure(question, result);
+  return question.result();
+}
+template <class Trait>
+Reply<typename Trait::Payload> ask(Core::Device& device, const typename Trait::Address& address) {
+  OperationReturn result;
+  return ask<Trait>(device, address, result);
+}
 template <class Trait, class Device>
 Reply<typename Trait::Payload> ask(Device& device, OperationReturn& result) {
-  SenseControllerCommand<Trait> command(address_of<typename Trait::Address>(device));
-  executeCommand(command, device, result);
-  return command.result();
+  return ask<Trait>(device, address_of<Trait>(device), result);
 }
 template <class Trait, class Device>
 Reply<typename Trait::Payload> ask(Device& device) {
-  OperationReturn result;
-  return ask<Trait>(device, result);
+  return ask<Trait>(device, address_of<Trait>(device));
 }
 
 /// Publishes the answer by the rules. Without one their attributes are gone.

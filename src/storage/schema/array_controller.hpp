@@ -3,9 +3,11 @@
 
 #include "base/payloads.hpp"
 #include "storage/command/concrete_devices.hpp"
+#include "storage/command/questions.hpp"
 #include "storage/core/device.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/schema/feature_pages.hpp"
+#include "storage/system/physical_devices.hpp"
 
 namespace Schema {
 
@@ -36,13 +38,13 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
                          bool hasSenseFeature);
 
-  /// What it told of itself in the last re-enumeration. Within one it isn't asked twice.
-  struct Told {
-    unsigned run = 0;
-    Reply<payload::IDENTIFY_CONTROLLER> identity{};
-    SenseFeature features{};
-  };
-  Told told;
+  // Within one re-enumeration it isn't asked the same twice.
+  template <class Trait>
+  const SenseControllerCommand<Trait>& asked(const typename Trait::Address& address = {}) {
+    return questions.ask<Trait>(*this, reenumeration(), address);
+  }
+  const PhysicalDeviceIterator& physicalDevices();
+  Questions questions;
 
   void SetControllerStatusNotOk(std::string_view state);
 
@@ -66,7 +68,14 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   int rank(const Core::Device& child) const override { return child.type() == names::ATTR_VALUE_TYPE_ARRAY; }
 
   std::string uniqueId_;
+  PhysicalDeviceIterator physicalDevices_;
+  unsigned physicalDevicesRun_ = 0;
 };
+
+inline unsigned logicalDriveCount(const payload::IDENTIFY_CONTROLLER& identify) {
+  return identify.bConfiguredLogicalDrives == 0xFF ? identify.wExtendedLogicalUnitCount.value()
+                                                   : identify.bConfiguredLogicalDrives;
+}
 
 bool isActivatingFirmware(Core::Device& device);
 /// Or is about to.

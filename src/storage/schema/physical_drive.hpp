@@ -1,19 +1,15 @@
-// A drive behind an array controller, which knows it by a number.
+// The drives behind an array controller, which knows each by a number.
 #pragma once
 
 #include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_traits.hpp"
-#include "storage/core/device.hpp"
-#include "storage/schema/bmic_forward_device.hpp"
+#include "storage/schema/attached_device.hpp"
 
 namespace Schema {
 
-class PhysicalDrive : public Core::Device,
-                      public BMICForwardDevice,
-                      public ConcreteSCSIDevice,
-                      public ConcreteATADevice {
+class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public ConcreteATADevice {
  public:
-  /// The drive's role, as its discovery saw it. An array that is in the tree already lists the last two.
+  /// The drive's role, as its discovery saw it. The last two but one belong to an array without logical drives.
   enum EnDriveType { data, spare, unassigned, hbaMode, hbaModePending, dataOfArray, spareOfArray, unsupportedForRaid };
 
   PhysicalDrive(const std::string& handle, std::uint16_t number, EnDriveType type);
@@ -24,12 +20,22 @@ class PhysicalDrive : public Core::Device,
   EnDriveType driveType() const { return driveType_; }
 
  private:
-  std::string key() const override { return std::to_string(number_); }
-  std::string toStringImpl() const override;
   void UpdateWith(const Core::Device& found) override;
 
-  std::uint16_t number_;
+  const std::uint16_t number_;
   EnDriveType driveType_;
+};
+
+/// Tapes, and other devices that are no disks.
+class TapeDrive : public AttachedDevice, public ConcreteSCSIDevice {
+ public:
+  TapeDrive(const std::string& handle, std::uint16_t number);
+
+  std::uint16_t tapeDriveNumber() const { return number_; }
+  operator PhysicalDriveAddress() const { return number_; }
+
+ private:
+  const std::uint16_t number_;
 };
 
 }  // namespace Schema

@@ -17,10 +17,4 @@ bool controllerHas(Core::Device& device, std::string_view flag) {
   return controller && controller->hasAttributeAndIsTrue(flag);
 }
 
-std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number) {
-  const auto parent = device.pParent();
-  const auto system = parent ? storageSystemFinder(*parent) : nullptr;
-  return (system ? system->toString() : "") + "," + tag + ":" + std::to_string(number);
-}
-
 }  // namespace Schema

@@ -13,7 +13,4 @@ std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device);
 /// Whether a flag of the controller that the device belongs to is true.
 bool controllerHas(Core::Device& device, std::string_view flag);
 
-/// The id of a device that its storage system knows by a number: what lies between the two doesn't count.
-std::string pathBelowStorageSystem(const Core::Device& device, const std::string& tag, unsigned number);
-
 }  // namespace Schema

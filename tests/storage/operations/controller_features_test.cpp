@@ -438,7 +438,7 @@ TEST(ControllerFeatures, AreNotAskedForAfterAFailure) {
     identity(c).dwEncryptionStatus = 1 << 16;
   });
   const Core::Device& controller = *root->children().front();
-  EXPECT_EQ(asked(machine, encryption), (std::vector<unsigned>{3, 1, 6, 9, 10, 8, 3}));
+  EXPECT_EQ(asked(machine, encryption), (std::vector<unsigned>{3, 1, 6, 9, 10, 8}));
   EXPECT_TRUE(controller.hasAttributeAndIsTrue(ATTR_NAME_ENCRYPTION_ONE_BUTTON_MODE_SETUP_ERROR));
   EXPECT_TRUE(controller.hasAttributeAndIsFalse(ATTR_NAME_ENCRYPTION_CONTROLLER_LOCKED));
 
@@ -576,8 +576,8 @@ TEST(ControllerFeatures, TellOfTheWaysPastTheHost) {
   const Machine machine{"controller"};
   machine->traffic.disturb(Fault::failed, simulator::bmic(out_of_band));
   read(machine, everything);
-  EXPECT_EQ(asked(machine, out_of_band), (std::vector<unsigned>{0x60000, 0x60000}))
-      << "no other question follows one that failed, and the second pass asks what a reboot changes";
+  EXPECT_EQ(asked(machine, out_of_band), (std::vector<unsigned>{0x60000}))
+      << "no other question follows one that failed";
 }
 
 }  // namespace

@@ -26,8 +26,9 @@ void put(char (&field)[Width], std::string_view text) {
 TEST(ControllerIdentity, IsAskedForOnce) {
   const Machine machine{"controller"};
   const auto root = read(machine);
-  EXPECT_EQ(opcodes(machine),
-            (std::vector<unsigned>{identify, subsystem, cache, parameters, surface_analysis, idle_checks}));
+  constexpr unsigned list_of_devices = 0;  // no controller command
+  EXPECT_EQ(opcodes(machine), (std::vector<unsigned>{identify, subsystem, cache, parameters, surface_analysis,
+                                                     idle_checks, list_of_devices}));
   auto& controller = machine->device<KestroArray>("controller");
   EXPECT_EQ(controller.disk_searches, 1);
   Core::DeviceOperation search(OPERATION_WRITE_BUS_RESCAN_TYPE);

@@ -86,7 +86,7 @@ struct Case {
   std::vector<std::pair<std::string_view, std::string_view>> expected;
   std::string_view settings = "";  ///< of the simulated controller
   std::string_view device = "";    ///< which one is looked at, by what its id adds to the controller's
-  std::string_view behind = "";    ///< a line that declares a device behind the controller
+  std::string_view behind = "";    ///< lines that declare what is behind the controller
 };
 
 inline void check(std::initializer_list<Case> cases) {

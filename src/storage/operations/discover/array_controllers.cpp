@@ -93,19 +93,20 @@ std::shared_ptr<Core::Device> working(const std::string& handle, std::string_vie
                                       unsigned run) {
   constexpr std::uint16_t least_logical = 32, least_physical = 128;
   ConcreteBMICDevice adapter(handle, least_logical, least_physical);
-  SenseControllerCommand<IdentifyControllerTrait> identify;
-  if (!identify(adapter)) return nullptr;
-  const Identify& reply = *identify.result();
+  Questions questions;
+  const auto identity = questions.ask<IdentifyControllerTrait>(adapter, run).result();
+  if (!identity) return nullptr;
+  const Identify& reply = *identity;
 
   const std::uint16_t logical = reply.wMaximumLogicalDevicesSupported,
                       physical = reply.wMaximumPhysicalDevicesSupported;
   auto controller = std::make_shared<Schema::ArrayController>(handle, logical ? logical : least_logical,
                                                               physical ? physical : least_physical, id);
-  SenseControllerCommand<SenseFeaturePagesTrait> features;
-  const bool has_features = ControllerReplies(*controller, identify.result()).senseFeatureSupported;
-  controller->told = {run, identify.result()};
-  if (has_features && features(adapter)) controller->told.features = features.result();
-  controller->InitializeSupport(reply, features.result(), has_features);
+  const bool has_features = ControllerReplies(*controller, identity).senseFeatureSupported;
+  Schema::SenseFeature features;
+  if (has_features) features = questions.ask<SenseFeaturePagesTrait>(adapter, run).result();
+  controller->InitializeSupport(reply, features, has_features);
+  controller->questions = std::move(questions);
 
   const bool wide = reply.dwFixedStructureLength > offsetof(Identify, wExtendedPCISlot);
   const unsigned slot = wide ? reply.wExtendedPCISlot.value() : reply.bPCISlot;
@@ -178,23 +179,21 @@ std::shared_ptr<Core::Device> controller_behind(const std::string& handle, unsig
   return controller;
 }
 
-void discover(Schema::ModRoot& root, const DeviceOperation& operation) {
-  receive_controllers(root, Interface::SysMod::Discovery::arrayControllers([](const PropertyTable& adapter) {
-                        return !name_of(adapter).empty();
-                      }),
-                      operation.getOperationContext().run);
+void discover(Schema::ModRoot& root) {
+  receive_controllers(root, Interface::SysMod::Discovery::arrayControllers(
+                                [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
 }
 
 const Core::OperationRows rows = {{names::OPERATION_DISCOVER_ARRAY_CONTROLLERS, Kind::discover, on<discover>}};
 
 }  // namespace
 
-void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles, unsigned run) {
+void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles) {
   std::ranges::stable_sort(handles, {}, [](const std::string& handle) {
     const std::string_view place = Core::SysMod::device_field(handle, DeviceField::slot);
     return place == "UNKNOWN" ? "S:0" : place;
   });
-  for (const std::string& handle : handles) root.receive(controller_behind(handle, run));
+  for (const std::string& handle : handles) root.receive(controller_behind(handle, root.reenumeration()));
 }
 
 }  // namespace Operations

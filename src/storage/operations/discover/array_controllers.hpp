@@ -9,6 +9,6 @@
 namespace Operations {
 
 /// Takes in the controllers behind the handles, by the texts that tell their places: "S:10" comes before "S:2".
-void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles, unsigned run = 0);
+void receive_controllers(Schema::ModRoot& root, std::vector<std::string> handles);
 
 }  // namespace Operations

@@ -70,10 +70,7 @@ struct ControllerReplies {
   bool isOfFamily(std::initializer_list<std::string_view> families) const {
     return std::ranges::count(families, controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY)) != 0;
   }
-  unsigned logicalDriveCount() const {
-    return identify.bConfiguredLogicalDrives == 0xFF ? identify.wExtendedLogicalUnitCount.value()
-                                                     : identify.bConfiguredLogicalDrives;
-  }
+  unsigned logicalDriveCount() const { return Schema::logicalDriveCount(identify); }
 
  private:
   Identify known_part() const {

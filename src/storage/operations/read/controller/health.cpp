@@ -1,5 +1,5 @@
 // Whether a RAID controller is fit for use, and what is wrong with the drives that it was set up with.
-#include "storage/operations/operation.hpp"
+#include "storage/operations/logical_drives.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 #include "storage/schema/controller_quirks.hpp"
 
@@ -38,43 +38,22 @@ void publishDisabledConfigInfo(const ControllerReplies& replies) {
             {bit<&Identify::wYetMoreSwappedCableFlags, 12>(identify), "HAS_UNFLUSHABLE_CACHE_FROM_LOCKED_SED"}}));
 }
 
-struct LogicalDrives {
-  std::vector<std::uint16_t> numbers = {};
-  bool known = true;  ///< no later version of the configuration tool made one of them
-};
-
-/// Whether a question that failed was answered all the same: there is no such drive.
-bool is_refused(const BmicCommand& question) { return question.bScsiStatus() != 0 && !question.worthRepeating(); }
-
-/// The numbers have gaps, and a controller that talks nonsense must not keep the search going.
-LogicalDrives find_logical_drives(const ControllerReplies& replies) {
+/// Whether no later version of the configuration tool made one of them.
+bool knows(const LogicalDrives& logical) {
   constexpr std::uint8_t first_unknown_version = 21;
-  constexpr std::uint16_t most = 1024;
-  const unsigned count = replies.logicalDriveCount();
-  LogicalDrives found;
-  for (std::uint16_t drive = 0; found.numbers.size() < count && drive < most; ++drive) {
-    SenseLogicalDriveCommand<SenseLogicalDriveConfigurationTrait> configuration(drive);
-    OperationReturn answer;
-    if (executeCommand(configuration, replies.controller, answer)) {
-      if (configuration.result()->wAssignedDrives == 0) continue;
-      found.numbers.push_back(drive);
-      if (configuration.result()->bKVTScratchPadConfigModMajorVer >= first_unknown_version) found.known = false;
-    } else if (!is_refused(configuration)) {
-      replies.require("Sense Logical Drive Configuration", answer);
-      break;
-    }
-  }
-  return found;
+  return std::ranges::all_of(logical.drives, [](const LogicalDrives::Drive& drive) {
+    return drive.configuration->bKVTScratchPadConfigModMajorVer < first_unknown_version;
+  });
 }
 
-void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies, const LogicalDrives& drives) {
+void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies, const LogicalDrives& logical) {
   constexpr std::uint8_t wrong_drive_replaced = 6, drive_not_connected = 7;
   bool abnormal = bit<&Identify::wYetMoreSwappedCableFlags, 11>(replies.identify) ||
                   bit<&Identify::wYetMoreSwappedCableFlags, 12>(replies.identify);
-  for (const std::uint16_t drive : drives.numbers) {
+  for (const LogicalDrives::Drive& drive : logical.drives) {
     if (abnormal) break;
-    SenseLogicalDriveCommand<SenseLogicalDriveStatusTrait> status(drive);
-    if (!status(replies.controller) && !is_refused(status)) break;
+    const auto& status = replies.controller.asked<SenseLogicalDriveStatusTrait>(drive.number);
+    if (!status.result() && !is_refused(status)) break;
     abnormal =
         status.result()->bUnitStatus == wrong_drive_replaced || status.result()->bUnitStatus == drive_not_connected;
   }
@@ -105,9 +84,10 @@ bool publishHealth(const ControllerReplies& replies) {
   }
   if (recognized && controller.support.isKestroArrayMode) publishDisabledConfigInfo(replies);
   if (readable) {
-    const LogicalDrives drives = find_logical_drives(replies);
-    checkForAbnormalLogicalDriveStatus(replies, drives);
-    readable = drives.known;
+    const LogicalDrives logical = find_logical_drives(controller);
+    replies.require("Sense Logical Drive Configuration", logical.answer);
+    checkForAbnormalLogicalDriveStatus(replies, logical);
+    readable = knows(logical);
   }
 
   const std::string_view state = last(

@@ -134,17 +134,14 @@ constexpr Core::Rule<Identify> product_rules[] = {
 };
 
 /// One that is present and external counts once.
-unsigned drive_count(const ControllerReplies& replies) {
-  const auto map = [&](std::size_t offset, std::size_t extended_offset) {
-    return Schema::driveMap(replies.identifyReply.bytes(), offset, extended_offset,
-                            replies.controller.maxPhysicalUnits());
-  };
-  const auto present = map(offsetof(Identify, pbBigDrivePresentMap), replies.identify.wOffsetToExtendedDrivePresentMap);
-  const auto external =
-      map(offsetof(Identify, pbBigExternalDriveMap), replies.identify.wOffsetToExtendedExternalDriveMap);
-  unsigned count = 0;
-  for (std::size_t drive = 0; drive < present.size(); ++drive) count += present[drive] || external[drive];
-  return count;
+std::size_t drive_count(const ControllerReplies& replies) {
+  using Schema::driveMap;
+  const std::uint16_t units = replies.controller.maxPhysicalUnits();
+  auto drives = driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(
+      replies.identifyReply, units);
+  drives |= driveMap<&Identify::pbBigExternalDriveMap, &Identify::wOffsetToExtendedExternalDriveMap>(
+      replies.identifyReply, units);
+  return drives.size();
 }
 
 void publish_raid_info(const ControllerReplies& replies) {

@@ -29,10 +29,9 @@ void publish_state(const ControllerReplies& replies, Settings settings, Operatio
   if (const auto status = ask<SenseMNPStatusTrait>(controller, result)) publishMNPStatusInfo(replies, *status);
 }
 
-const Schema::SenseFeature& features_of(const ControllerReplies& replies) {
-  Schema::SenseFeature& features = replies.controller.told.features;
+Schema::SenseFeature features_of(const ControllerReplies& replies) {
   OperationReturn answer;
-  if (!features) features = ask<SenseFeaturePagesTrait>(replies.controller, answer);
+  const auto features = ask<SenseFeaturePagesTrait>(replies.controller, answer);
   replies.require("Sense Feature Pages", answer);
   return features;
 }
@@ -61,16 +60,13 @@ void publish_all(ControllerReplies& replies, OperationReturn& result) {
 }
 
 OperationReturn read_controller(Schema::ArrayController& controller, const DeviceOperation& operation) {
-  const Core::OperationContext& context = operation.getOperationContext();
-  const bool first = !context.isBottomUp;
+  const bool first = !operation.getOperationContext().isBottomUp;
   OperationReturn result;
-  Schema::ArrayController::Told& told = controller.told;
-  if (context.run == 0 || context.run != told.run)
-    told = {context.run, ask<IdentifyControllerTrait>(controller, result)};
+  const auto identity = ask<IdentifyControllerTrait>(controller, result);
   controller.Clear(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);  // a flash is judged by it, so it must be fresh
   if (first) publishModelInfo(controller);
-  if (told.identity) {
-    ControllerReplies replies(controller, told.identity);
+  if (identity) {
+    ControllerReplies replies(controller, identity);
     publishFirmwareVersion(replies);
     if (first)
       publish_all(replies, result);

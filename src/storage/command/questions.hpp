@@ -1,0 +1,53 @@
+// What a RAID controller was asked, with its answers. Operations ask for themselves, each for what it needs, and the
+// controller hears each question once:
+//
+//   const auto& identify = questions.ask<IdentifyControllerTrait>(controller, run);
+//   if (identify.result()) publish(identify.result()->dwTotalStructureLength);
+#pragma once
+
+#include <map>
+#include <memory>
+#include <tuple>
+#include <typeindex>
+
+#include "storage/command/controller_command.hpp"
+
+class Questions {
+ public:
+  /// The command as it ended in this re-enumeration. With 0, for none, it always runs again.
+  template <class Trait>
+  const SenseControllerCommand<Trait>& ask(BMICDevice& controller, unsigned run,
+                                           const typename Trait::Address& address = {}) {
+    Asked& known = asked_[key<Trait>(address)];
+    if (run == 0 || known.run != run) {
+      auto question = std::make_shared<SenseControllerCommand<Trait>>(address);
+      if (run != 0 && run == busy_) question->SetNumMaxRetries(0);
+      (*question)(controller);
+      if (question->worthRepeating()) busy_ = run;
+      known = {run, std::move(question)};
+    }
+    return static_cast<const SenseControllerCommand<Trait>&>(*known.question);
+  }
+
+  /// What the controller answered when it was last asked. Empty when it didn't, or never was.
+  template <class Trait>
+  Reply<typename Trait::Payload> last(const typename Trait::Address& address = {}) const {
+    const auto known = asked_.find(key<Trait>(address));
+    if (known == asked_.end() || !known->second.question) return {};
+    return static_cast<const SenseControllerCommand<Trait>&>(*known->second.question).result();
+  }
+
+ private:
+  using Key = std::tuple<std::type_index, std::uint32_t, std::uint16_t>;
+  template <class Trait>
+  static Key key(const BMICAddress& address) {
+    return {typeid(Trait), address.index, address.driveNumber};
+  }
+
+  struct Asked {
+    unsigned run = 0;
+    std::shared_ptr<const BmicCommand> question = nullptr;
+  };
+  std::map<Key, Asked> asked_;
+  unsigned busy_ = 0;  ///< the run in which it wasn't ready for two minutes: it isn't waited for again
+};

@@ -1,0 +1,25 @@
+// What a RAID controller told of one of its drives. The publishers turn it into the drive's attributes, each those of
+// one topic:
+//
+//   void publishDownloadModes(const DriveReply& reply) {
+//     Core::publish(reply.drive, reply.status, download_mode_rules);
+//   }
+#pragma once
+
+#include "storage/operations/operation.hpp"
+#include "storage/schema/physical_drive.hpp"
+
+namespace Operations {
+
+using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
+
+struct DriveReply {
+  Schema::PhysicalDrive& drive;
+  Schema::ArrayController& controller;
+  const DriveStatus& status;  ///< all zero when the controller didn't answer
+
+  bool controllerHas(std::string_view flag) const { return controller.hasAttributeAndIsTrue(flag); }
+  std::string_view interface() const { return drive.getValueFor(names::ATTR_NAME_INTERFACE); }
+};
+
+}  // namespace Operations

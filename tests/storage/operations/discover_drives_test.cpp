@@ -1,0 +1,78 @@
+#include "storage/core/relatives.hpp"
+#include "storage/schema/physical_drive.hpp"
+#include "tests/storage/operations/told_controller.hpp"
+
+namespace {
+
+using namespace names;
+using namespace told;
+using Configuration = payload::LOGICAL_DRIVE_CONFIG;
+using Status = payload::LOGICAL_DRIVE_STATUS;
+
+constexpr std::uint8_t original_configuration = 0x55;
+constexpr std::uint16_t first_set = 900, second_set = 950;  ///< in the unused part of a reply
+
+/// Says where the set of drives stands, and which of the first eight are in it.
+template <class Payload>
+void put_set(Payload& reply, le16 Payload::*offset, std::uint16_t place, std::uint8_t drives) {
+  reply.*offset = place;
+  reinterpret_cast<std::uint8_t*>(&reply)[place] = drives;
+}
+
+void set_up_drives(KestroArray& controller) {
+  const struct {
+    std::uint8_t number, data, spare, active_spare;
+  } drives[] = {{0, 0b0011, 0b1000, 0}, {2, 0b0100, 0b10000, 0b10000}};
+  identity(controller).bConfiguredLogicalDrives = std::size(drives);
+  controller.tells<Configuration>(drive_configuration, 0, 1).wAssignedDrives = 0;
+  for (const auto& [number, data, spare, active_spare] : drives) {
+    auto& configuration = controller.tells<Configuration>(drive_configuration, 0, number);
+    configuration.wAssignedDrives = 2;
+    put_set(configuration, &Configuration::wOffsetToExtendedDriveAssignmentMap, first_set, data);
+    put_set(configuration, &Configuration::wOffsetToExtendedSpareAssignmentMap, second_set, spare);
+    put_set(controller.tells<Status>(drive_status, 0, number), &Status::wOffsetToExtendedActiveSpareMap, first_set,
+            active_spare);
+  }
+  controller.tells<Configuration>(drive_configuration, 0, 2).bConfigurationFlags = 2;  // its layout is being changed
+  auto& original = controller.tells<Configuration>(original_configuration, 0, 2);
+  original.wAssignedDrives = 2;
+  put_set(original, &Configuration::wOffsetToExtendedDriveAssignmentMap, first_set, 0b100100);
+}
+
+constexpr char seven_drives[] = "sas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive";
+
+TEST(DiscoverDrives, TellsWhatEachIsUsedFor) {
+  const struct {
+    const char* drive;
+    std::string_view type, is_active_spare, is_transient;
+  } cases[] = {{"PD:0", "DATA", "", ""},       {"PD:1", "DATA", "", ""},      {"PD:2", "DATA", "", ""},
+               {"PD:3", "SPARE", "FALSE", ""}, {"PD:4", "SPARE", "TRUE", ""}, {"PD:5", "DATA", "", "TRUE"},
+               {"PD:6", "UNASSIGNED", "", ""}};
+  for (const auto& [drive, type, is_active_spare, is_transient] : cases)
+    check({{set_up_drives,
+            {{ATTR_NAME_DRIVE_TYPE, type},
+             {ATTR_NAME_IS_ACTIVE_SPARE, is_active_spare},
+             {ATTR_NAME_TRANSIENT_DATA_DRIVE, is_transient}},
+            "",
+            drive,
+            seven_drives}});
+}
+
+std::vector<std::string> drives_of(Core::Device& device) {
+  std::vector<std::string> ids;
+  for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(device))
+    ids.push_back(drive->toString().substr(drive->toString().find(',') + 1));
+  return ids;
+}
+
+TEST(DiscoverDrives, TakesNoDriveForAnIdleOneWhoseRoleIsNotKnown) {
+  for (const std::uint8_t question :
+       {std::uint8_t{drive_configuration}, std::uint8_t{drive_status}, original_configuration}) {
+    const Machine machine{"controller", seven_drives};
+    machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(question), 1000);
+    const auto root = read(machine, set_up_drives);
+    EXPECT_EQ(drives_of(*root), std::vector<std::string>()) << int{question};
+  }
+}
+
+}  // namespace
