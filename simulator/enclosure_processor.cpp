@@ -6,7 +6,7 @@ namespace simulator {
 namespace {
 
 constexpr ScsiIdentity healthy{
-    .peripheral_type = 0x0D, .device_type = 6, .vendor = "SIMULATE", .model = "CAGE8", .firmware = "1.00"};
+    .peripheral_type = 0x0D, .device_type = 6, .vendor = "SIM BOX", .model = "CAGE8", .firmware = "1.00"};
 
 }  // namespace
 

@@ -156,6 +156,10 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
     status.bPhysicalBox = box.bPhysicalBox;
     status.bBoxIndex = enclosure->index;
   }
+  std::ranges::copy(attached_[number]->sas_address(), status.bWWID);
+  put(status.bMultiPathPort[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  put(status.bLongConnectorName[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  status.bMultiPathBox[0] = status.bPhysicalBox;
   attached_[number]->describe(status);
   if (attached_[number]->tells) attached_[number]->tells(status);
   return {bytes_of(status)};

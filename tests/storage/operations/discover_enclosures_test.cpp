@@ -1,6 +1,7 @@
 #include "simulator/enclosure.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/schema/enclosure.hpp"
+#include "storage/schema/enclosure_model.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "tests/storage/operations/told_controller.hpp"
 
@@ -35,18 +36,20 @@ TEST(DiscoverEnclosures, TellsTheHealthOfABox) {
             .behind = "enclosure serial=S " + std::string(settings)}});
 }
 
-/// The drives of the machine, and in which enclosure each is: "PD:0", or "PD:0 in S00".
-std::multiset<std::string> drives(Core::Device& root) {
+/// The devices of a type, and in which enclosure each is: "PD:0", or "PD:0 in SE:S00".
+template <class Device>
+std::multiset<std::string> places(Core::Device& root) {
   const auto end_of = [](const Core::Device& device) {
     return device.toString().substr(device.toString().find(',') + 1);
   };
   std::multiset<std::string> found;
-  for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(root)) {
-    const auto enclosure = Core::findUp<Schema::StorageEnclosure>(*drive);
-    found.insert(end_of(*drive) + (enclosure ? " in " + end_of(*enclosure) : ""));
+  for (const auto& device : Core::findDown<Device>(root)) {
+    const auto enclosure = Core::findUp<Schema::StorageEnclosure>(*device);
+    found.insert(end_of(*device) + (enclosure ? " in " + end_of(*enclosure) : ""));
   }
   return found;
 }
+std::multiset<std::string> drives(Core::Device& root) { return places<Schema::PhysicalDrive>(root); }
 
 /// Whatever a controller says of its boxes.
 TEST(DiscoverEnclosures, LosesNoDriveAndFindsNoneTwice) {
@@ -96,6 +99,85 @@ TEST(DiscoverEnclosures, TakesNoBoxForHealthyThatTheControllerToldNothingAbout) 
     const auto unknown = root->find(root->children().front()->toString() + ",PD:1")->pParent()->pParent();
     EXPECT_EQ(value_of(*unknown, ATTR_NAME_STATUS), "UNKNOWN") << static_cast<int>(fault);
     EXPECT_EQ(drives(*root).count("PD:0") + drives(*root).count("PD:2 in SE:B10"), 2);
+  }
+}
+
+/// The tree with what the engine switches on.
+std::shared_ptr<Schema::ModRoot> read_all(const Machine& machine) {
+  Interface::StorageMod::InitializeModule();
+  for (const std::string_view operation : {OPERATION_DISCOVER_SEPS, OPERATION_DISCOVER_EXPANDERS})
+    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, operation);
+  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_DISCOVER_EXPANDERS);
+  return read(machine);
+}
+
+TEST(DiscoverEnclosures, FindsTheirProcessorsAndExpanders) {
+  const Machine machine{"controller",
+                        "expander",
+                        "enclosure serial=A",
+                        "enclosure-processor",
+                        "expander",
+                        "enclosure-processor",
+                        "enclosure serial=B",
+                        "enclosure-processor",
+                        "expander"};
+  const std::multiset<std::string> all = {"S:1 in SE:A00", "S:3 in SE:A00", "S:4 in SE:B10"},
+                                   expanders = {"E:0", "E:2 in SE:A00", "E:5 in SE:B10"};
+  const auto lists = [](std::uint8_t count, std::uint16_t first) {
+    return [=](Box& box) {
+      box.bSEPCount = box.bExpanderCount = count;
+      box.wSEPDeviceNumbers[0] = first;
+      box.wExpanderDeviceNumbers[0] = 2;
+    };
+  };
+  const struct {
+    std::function<void(Box&)> tells;
+    std::multiset<std::string> processors;
+  } cases[] = {{{}, all},
+               {lists(1, 3), {"S:3 in SE:A00", "S:4 in SE:B10"}},
+               {lists(1, 99), all},  // there is no such device, so each is asked
+               {lists(255, 1), all},
+               {lists(0, 0), all}};
+  for (int number = 1; const auto& [tells, processors] : cases) {
+    machine->device<Enclosure>("enclosure").tells = tells;
+    const auto root = read_all(machine);
+    EXPECT_EQ(places<Schema::SEP>(*root), processors) << "case " << number;
+    EXPECT_EQ(places<Schema::Expander>(*root), expanders) << "case " << number;
+    ++number;
+  }
+}
+
+TEST(DiscoverEnclosures, TellsWhatTheirProcessorsAndExpandersAre) {
+  const Machine machine{"controller", "enclosure port=2I box=3", "enclosure-processor", "expander"};
+  const auto tells = [](payload::PHYSICAL_DRIVE_STATUS& status) {
+    status.bRedundantPathPresentMap = 0b10;
+    status.bActivePathNumber = 1;
+    simulator::put(status.bMultiPathPort[1].text, "3I");
+    status.bMultiPathBox[1] = 4;
+  };
+  for (const char* const device : {"enclosure-processor", "expander"})
+    machine->device<simulator::Device>(device).tells = tells;
+  auto& flags = identity(machine->device<KestroArray>("controller")).dwYetMoreControllerFlags;
+  flags = flags | 1u << 17;  // it knows several paths
+  Schema::enclosureModels().push_back({.productId = "CAGE8           ", .processorName = "Cage for eight"});
+
+  const auto root = read_all(machine);
+  const std::string id = root->children().front()->toString();
+  const struct {
+    std::string device;
+    std::string_view product, name;
+  } cases[] = {{",S:0", "CAGE8           ", "Cage for eight"}, {",E:1", "EXPANDER36      ", ""}};
+  for (const auto& [device, product, name] : cases) {
+    const auto found = root->find(id + device);
+    ASSERT_TRUE(found) << device;
+    const std::pair<std::string_view, std::string_view> expected[] = {{ATTR_NAME_PORT, "2I"},
+                                                                      {ATTR_NAME_BOX, "3"},
+                                                                      {ATTR_NAME_PRODUCT_ID, product},
+                                                                      {ATTR_NAME_MARKETING_NAME, name},
+                                                                      {ATTR_NAME_ACTIVE_PATH_PORT, "3I"},
+                                                                      {ATTR_NAME_ACTIVE_PATH_BOX, "4"}};
+    for (const auto& [attribute, value] : expected)
+      EXPECT_EQ(value_of(*found, attribute), value) << device << attribute;
   }
 }
 

@@ -146,8 +146,8 @@ void publish_paths(Schema::StorageEnclosure& enclosure, const Schema::ArrayContr
     active |= box.bActiveConnectorMap;
     present |= box.bConnectorMap;
   }
-  if (auto paths = paths_to(controller, box, present, active); !paths.empty())
-    enclosure.Receive(ATTR_NAME_MULTI_DOMAIN_PATHS, std::move(paths));
+  enclosure.Publish(ATTR_NAME_MULTI_DOMAIN_PATHS,
+                    paths_to(controller, box, present, active));  // when there are several
 }
 
 void forget(Schema::StorageEnclosure& enclosure) {
