@@ -181,4 +181,40 @@ TEST(DiscoverEnclosures, TellsWhatTheirProcessorsAndExpandersAre) {
   }
 }
 
+TEST(DiscoverEnclosures, TellsTheVersionsOfTheirPartsAsTheirModelHasThem) {
+  using Schema::EnclosureModel;
+  auto& models = Schema::enclosureModels();
+  models.push_back({.productId = "PARTS LISTED    ", .parts = EnclosureModel::numbered});
+  models.push_back({.productId = "PARTS ON PAGES  ", .parts = EnclosureModel::on_pages});
+  models.push_back({.productId = "PARTS ON PAGES B", .variantOf = "PARTS ON PAGES  "});
+  const std::pair<std::string, std::string_view> cases[] = {
+      {"PARTS LISTED", "(1) 1.00"}, {"PARTS ON PAGES", "(1) 1.00"}, {"PARTS ON PAGES B", "(1) 1.00"}, {"OTHER", ""}};
+  for (const auto& [model, version] : cases) {
+    const Machine machine{"controller", "enclosure", "enclosure-processor model=\"" + model + '"'};
+    const auto processors = Core::findDown<Schema::SEP>(*read_all(machine));
+    ASSERT_EQ(processors.size(), 1);
+    EXPECT_EQ(processors.front()->getValueFor(ATTR_NAME_SEP_VERSION), version) << model;
+  }
+}
+
+/// Their firmware is chosen by it.
+TEST(EnclosureModel, TellsWhatAllVariantsOfAModelAreCalled) {
+  auto& models = Schema::enclosureModels();
+  models.push_back({.productId = "IE ", .variantOf = "INNER EXPANDER"});
+  models.push_back({.productId = "VARIANT", .variantOf = "MODEL"});
+  const Machine machine{"controller", "enclosure", "enclosure-processor"};
+  const auto root = read_all(machine);
+  const auto processor = Core::findDown<Schema::SEP>(*root).front();
+  const std::string_view other = ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN,
+                         gorvel = ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL;
+  const std::string_view cases[][3] = {{"VARIANT", other, "MODEL"}, {"VARIANT ", other, "VARIANT "},
+                                       {"IE 36", other, "IE 36"},   {"IE 36", gorvel, "INNER EXPANDER"},
+                                       {"EE 36", gorvel, "EE 36"},  {"", gorvel, ""}};
+  for (const auto& [told, family, id] : cases) {
+    root->children().front()->Receive(ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY, family);
+    processor->Receive(ATTR_NAME_PRODUCT_ID, told);
+    EXPECT_EQ(SepUtils::getProductId(*processor), id) << told;
+  }
+}
+
 }  // namespace
