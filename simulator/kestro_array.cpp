@@ -136,7 +136,7 @@ Answer KestroArray::identify_controller() {
   data.wOffsetToExtendedDrivePresentMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
   for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
     if (is_drive(kind_of(*attached_[number]))) data.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
-  data.bEnclosureCount = static_cast<std::uint8_t>(enclosures_.size());
+  data.bEnclosureCount += static_cast<std::uint8_t>(enclosures_.size());
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
@@ -157,23 +157,30 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
     status.bPhysicalBox = box.bPhysicalBox;
     status.bBoxIndex = enclosure->index;
   }
+  std::ranges::copy(attached_[number]->sas_address(), status.bWWID);
+  put(status.bMultiPathPort[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  put(status.bLongConnectorName[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  status.bMultiPathBox[0] = status.bPhysicalBox;
   attached_[number]->describe(status);
   if (attached_[number]->tells) attached_[number]->tells(status);
   return {bytes_of(status)};
 }
 
 Answer KestroArray::sense_bus_parameters(std::size_t index) const {
+  constexpr std::uint8_t reached_by_scsi = 3;
   if (index >= enclosures_.size()) return {Bytes(sizeof(Enclosure::Status))};
   Enclosure::Status status = enclosures_[index]->status();
   status.wOffsetToExtendedInstalledDriveMap = offsetof(Enclosure::Status, reserved1);
+  status.wOffsetToExtendedBusMap = status.wOffsetToExtendedInstalledDriveMap;
   for (std::size_t number = 0; number < places_.size(); ++number) {
     if (places_[number].enclosure != enclosures_[index]) continue;
     const std::uint8_t kind = kind_of(*attached_[number]);
     if (kind == an_expander && status.bExpanderCount < std::size(status.wExpanderDeviceNumbers))
       status.wExpanderDeviceNumbers[status.bExpanderCount++] = static_cast<std::uint16_t>(number);
-    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers))
+    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers)) {
+      status.bSEPDeviceTypes[status.bSEPCount] = reached_by_scsi;
       status.wSEPDeviceNumbers[status.bSEPCount++] = static_cast<std::uint16_t>(number);
-    else
+    } else
       status.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
   }
   if (enclosures_[index]->tells) enclosures_[index]->tells(status);

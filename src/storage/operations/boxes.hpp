@@ -2,15 +2,22 @@
 #pragma once
 
 #include "storage/operations/operation.hpp"
+#include "storage/schema/enclosure.hpp"
 
 namespace Operations {
 
 struct Box {
   std::uint8_t index;
-  Reply<payload::SENSE_BUS_PARAMETERS> reply;
+  Reply<payload::SENSE_BUS_PARAMETERS> reply;  ///< false for a box that the controller told nothing about
+  Schema::DriveMap drives;
 };
 
-/// Those that it tells about. None when it doesn't say how many there are.
-std::vector<Box> find_boxes(Core::Device& device);
+/// Whether it is what a controller tells of a box, and not of an index without one.
+inline bool is_box(const payload::SENSE_BUS_PARAMETERS& told) {
+  return told.bInquiryValid || told.bBayCount || told.bExpanderCount;
+}
+
+/// None when the controller doesn't say how many there are.
+std::vector<Box> find_boxes(Schema::ArrayController& controller);
 
 }  // namespace Operations

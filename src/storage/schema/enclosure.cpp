@@ -25,16 +25,18 @@ StorageEnclosure::StorageEnclosure(std::uint8_t box, std::string_view serialNumb
 }
 
 void StorageEnclosure::UpdateWith(const Core::Device& found) {
+  AttachedDevice::UpdateWith(found);
   locations_ = dynamic_cast<const StorageEnclosure&>(found).locations_;
 }
 
-DriveCage::DriveCage(std::uint8_t boxIndex, const std::string& port, DriveMap installedDrives)
-    : AttachedDevice(names::ATTR_VALUE_TYPE_DRIVE_CAGE, "DC", std::to_string(boxIndex) + "0" + port),
+DriveCage::DriveCage(std::uint8_t boxIndex, std::string_view port, DriveMap installedDrives)
+    : AttachedDevice(names::ATTR_VALUE_TYPE_DRIVE_CAGE, "DC", (std::to_string(boxIndex) + "0").append(port)),
       installedDrives_(std::move(installedDrives)) {
   Publish(names::ATTR_NAME_PORT, port);
 }
 
 void DriveCage::UpdateWith(const Core::Device& found) {
+  AttachedDevice::UpdateWith(found);
   installedDrives_ = dynamic_cast<const DriveCage&>(found).installedDrives_;
 }
 

@@ -1,6 +1,5 @@
 // Finds the drives behind a RAID controller, and says what each is used for. A drive hangs on the cage that it sits in;
 // one that sits in none hangs on the controller.
-#include "storage/operations/boxes.hpp"
 #include "storage/operations/logical_drives.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/physical_drive.hpp"
@@ -14,7 +13,6 @@ using Schema::DriveMap;
 using Schema::driveMap;
 using Schema::PhysicalDrive;
 using Identify = payload::IDENTIFY_CONTROLLER;
-using Bus = payload::SENSE_BUS_PARAMETERS;
 using Configuration = payload::LOGICAL_DRIVE_CONFIG;
 using Status = payload::LOGICAL_DRIVE_STATUS;
 
@@ -48,11 +46,12 @@ Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
   return roles;
 }
 
-DriveMap installed_drives(Core::Device& parent, std::uint16_t units) {
+/// Those that sit in the cage, or in any cage of the controller: it has the others itself.
+DriveMap installed_drives(Core::Device& parent) {
   if (const auto* const cage = dynamic_cast<Schema::DriveCage*>(&parent)) return cage->installedDriveList();
   DriveMap installed;
-  for (const Box& box : find_boxes(parent))
-    installed |= driveMap<&Bus::pbBigInstalledDriveMap, &Bus::wOffsetToExtendedInstalledDriveMap>(box.reply, units);
+  for (const auto& enclosure : Core::findDown<Schema::StorageEnclosure>(parent))
+    for (const auto& location : enclosure->driveCageLocationList()) installed |= location.installedDrives;
   return installed;
 }
 
@@ -90,7 +89,7 @@ OperationReturn discover(Core::Device& parent) {
   if (!result) return result;  // a drive whose role isn't known must not be taken for an idle one
 
   const std::uint16_t units = controller.maxPhysicalUnits();
-  const DriveMap installed = installed_drives(parent, units);
+  const DriveMap installed = installed_drives(parent);
   const bool in_cage = parent.type() == names::ATTR_VALUE_TYPE_DRIVE_CAGE;
   const auto belongs = [&](std::uint16_t drive) { return installed.contains(drive) == in_cage; };
   const auto present =
