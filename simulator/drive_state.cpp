@@ -10,24 +10,24 @@ constexpr std::uint16_t predicts_failure = 0x0600, is_erased = 0x0010;
 
 DriveState::DriveState(const Declaration& declaration)
     : state_(declaration.choose<State>("state", {{"ok", {}},
-                                                 {"failed", {.flags = 0}},
-                                                 {"failed-due-to-psa", {.flags = 0, .failure = 0x37}},
-                                                 {"predicts-failure", {.more_flags = predicts_failure}},
+                                                 {"failed", {.answers = false}},
+                                                 {"failed-due-to-psa", {.answers = false, .failure = 0x37}},
+                                                 {"predicts-failure", {.flags = predicts_failure}},
                                                  {"not-supported", {.support = 4}},
                                                  {"size-not-valid", {.has_size = false}},
-                                                 {"erase-queued", {.more_flags = is_erased, .erase = queued}},
-                                                 {"erasing", {.more_flags = is_erased, .erase = running}},
-                                                 {"erased", {.more_flags = is_erased, .erase = completed}},
-                                                 {"erase-failed", {.more_flags = is_erased, .erase = failed}},
-                                                 {"erase-aborted", {.more_flags = is_erased, .erase = aborted}}})),
+                                                 {"erase-queued", {.flags = is_erased, .erase = queued}},
+                                                 {"erasing", {.flags = is_erased, .erase = running}},
+                                                 {"erased", {.flags = is_erased, .erase = completed}},
+                                                 {"erase-failed", {.flags = is_erased, .erase = failed}},
+                                                 {"erase-aborted", {.flags = is_erased, .erase = aborted}}})),
       percent_(declaration.number("percent", 0)) {}
 
 void DriveState::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
-  status.bDeviceFlags = state_.flags;
+  if (!state_.answers) status.bDeviceFlags = 0;
+  if (!state_.has_size) status.dwTotalBlocks = 0;
   status.bLastFailureReason = state_.failure;
   status.bMKASupport = state_.support;
-  status.wExtraDeviceFlags = state_.more_flags;
-  status.dwTotalBlocks = state_.has_size ? 1'758'174'768 : 0;
+  status.wExtraDeviceFlags = status.wExtraDeviceFlags | state_.flags;
 }
 
 std::uint16_t DriveState::erase_word() const {

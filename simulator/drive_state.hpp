@@ -10,7 +10,7 @@ class DriveState {
  public:
   explicit DriveState(const Declaration& declaration);
 
-  /// As the controller reports it.
+  /// Makes the controller's report of a healthy drive that of this one.
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const;
   /// As the controller tells how far it has erased the drive.
   std::uint16_t erase_word() const;
@@ -22,11 +22,9 @@ class DriveState {
 
  private:
   struct State {
-    std::uint8_t flags = 0x02;  ///< it has none when the drive has failed
-    std::uint8_t failure = 0;
-    std::uint8_t support = 0;
-    std::uint16_t more_flags = 0;
-    bool has_size = true;
+    bool answers = true, has_size = true;
+    std::uint8_t failure = 0, support = 0;
+    std::uint16_t flags = 0;
     Erase erase = none;
   };
   State state_;

@@ -145,10 +145,13 @@ void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
   status.dwRPM = identity_.rpm;
   if (identity_.rpm) status.wLogicalBlockSize = block_size;
-  if (state_) state_->describe(status);
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   put(status.sDriveSerialNumber, serial_);
   put(status.sDriveFirmwareRevision, firmware_.running());
+  if (!state_) return;
+  status.bDeviceFlags = 1;  // it is there and answers
+  status.dwTotalBlocks = 1'758'174'768;
+  state_->describe(status);
 }
 
 }  // namespace simulator

@@ -141,12 +141,12 @@ TEST(DriveHealth, IsNotKnownOfADriveThatIsNotRead) {
 TEST(DriveHealth, IsNotKnownWhenTheControllerLeavesOpenHowTheBoxIs) {
   const auto status = [](const char* behind, Fault fault) {
     OneDrive drive("controller", behind);
+    identity(drive.machine->device<KestroArray>("controller")).bEnclosureCount = 255;  // it says that it has none
     drive.machine->traffic.disturb(fault, simulator::bmic(0x65), 1000);
     return value_of(drive.read(), ATTR_NAME_STATUS);
   };
   EXPECT_EQ(status("enclosure\nsas-drive", Fault::timed_out), "UNKNOWN");
-  EXPECT_EQ(status("enclosure\nsas-drive", Fault::not_ready), "UNKNOWN");
-  EXPECT_EQ(status("enclosure\nsas-drive", Fault::failed), "OK");
+  EXPECT_EQ(status("enclosure\nsas-drive", Fault::failed), "OK");  // there is no such box
   EXPECT_EQ(status("sas-drive", Fault::timed_out), "OK");
 }
 

@@ -79,12 +79,8 @@ void take(const SanitizePage& page, std::string_view interface, DriveStatus& tol
     le16 DriveStatus::*told_time;
     std::span<const std::string_view> interfaces;  ///< all when empty
   } methods[] = {
-      {crypto_scramble,
-       0x08,
-       &SanitizePage::cryptoEraseUnrestricted,
-       &SanitizePage::cryptoEraseTime,
-       &DriveStatus::wMaxCryptoEraseTime,
-       {}},
+      {crypto_scramble, 0x08, &SanitizePage::cryptoEraseUnrestricted, &SanitizePage::cryptoEraseTime,
+       &DriveStatus::wMaxCryptoEraseTime},
       {overwrite, 0x02, &SanitizePage::overwriteUnrestricted, &SanitizePage::overwriteTime,
        &DriveStatus::wMaxOverwriteTime, rotating},
       {block_erase, 0x04, &SanitizePage::blockEraseUnrestricted, &SanitizePage::blockEraseTime,

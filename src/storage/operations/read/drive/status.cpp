@@ -29,8 +29,8 @@ bool predicts_failure(const DriveStatus& s) {
          ((s.bMoreDeviceFlags & 0b0101) == 0b0101 && (s.bMoreDeviceFlags & 0b1010) != 0);
 }
 
-/// Drives hang on the cage of their box, and a box that isn't well refuses them. A drive whose controller left open how
-/// its box is hangs on the controller, and nobody would refuse it.
+/// Drives hang on the cage of their box, and a box that isn't well refuses them. One that names a box and yet hangs on
+/// the controller has nobody who would.
 bool is_box_unknown(const DriveReply& reply) {
   constexpr std::uint8_t boxes = 16;
   const std::uint8_t box = reply.status.bBoxIndex;
