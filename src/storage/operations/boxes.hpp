@@ -20,4 +20,15 @@ inline bool is_box(const payload::SENSE_BUS_PARAMETERS& told) {
 /// None when the controller doesn't say how many there are.
 std::vector<Box> find_boxes(Schema::ArrayController& controller);
 
+/// The sets of all cages below the device together, or that of the device if it is one: `set_of(location)` is a cage's.
+/// What is in none of a controller's cages hangs on the controller.
+template <class SetOf>
+Schema::DriveMap in_cages(Core::Device& device, SetOf set_of) {
+  if (const auto* const cage = dynamic_cast<Schema::DriveCage*>(&device)) return std::invoke(set_of, cage->location());
+  Schema::DriveMap drives;
+  for (const auto& enclosure : Core::findDown<Schema::StorageEnclosure>(device))
+    for (const auto& location : enclosure->driveCageLocationList()) drives |= std::invoke(set_of, location);
+  return drives;
+}
+
 }  // namespace Operations

@@ -50,9 +50,9 @@ constexpr Core::Rule<Bus> cage_rules[] = {
 void discover_cages(Schema::StorageEnclosure& enclosure) {
   const auto controller = Core::findUp<Schema::ArrayController>(enclosure);
   if (!controller) return;
-  for (const auto& [index, drives] : enclosure.driveCageLocationList()) {
-    const auto box = ask<SenseBusParametersTrait>(*controller, index);
-    const auto cage = std::make_shared<Schema::DriveCage>(index, connector_name(*controller, *box), drives);
+  for (const Schema::DriveCageLocation& location : enclosure.driveCageLocationList()) {
+    const auto box = ask<SenseBusParametersTrait>(*controller, location.boxIndex);
+    const auto cage = std::make_shared<Schema::DriveCage>(location, connector_name(*controller, *box));
     Core::publish(*cage, *box, cage_rules);
     enclosure.receive(cage);
   }
