@@ -88,6 +88,29 @@ TEST(DiscoverEnclosures, LosesNoDriveAndFindsNoneTwice) {
   }
 }
 
+TEST(DiscoverEnclosures, LeavesTheDrivesToAControllerThatIsNotWell) {
+  const Machine machine{"controller", "enclosure\nsas-drive"};
+  machine->traffic.disturb(Fault::refused, simulator::bmic(subsystem), 9);
+  const auto root = read(machine);
+  EXPECT_EQ(value_of(*root->children().front(), ATTR_NAME_STATUS), "NOT_OK");
+  EXPECT_EQ(drives(*root), std::multiset<std::string>{"PD:0"});
+}
+
+/// Box 2 of serial number S1 and box 12 of S are called the same.
+TEST(DiscoverEnclosures, TakesBoxesOfOneNameForOneEnclosure) {
+  std::string boxes;
+  for (int index = 0; index < 13; ++index)
+    boxes += index == 2    ? "enclosure serial=S1\nsas-drive\n"
+             : index == 12 ? "enclosure serial=S fan=failed\nsas-drive\n"
+                           : "enclosure\n";
+  const Machine machine{"controller", boxes};
+  const auto root = read(machine);
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"PD:0 in SE:S120", "PD:1 in SE:S120"}));
+  const auto enclosure = root->find(root->children().front()->toString() + ",SE:S120");
+  EXPECT_EQ(value_of(*enclosure, ATTR_NAME_STATUS), "CRITICAL");
+  EXPECT_EQ(enclosure->children().size(), 2);
+}
+
 /// What is in it must not pass for drives that no box has a say in.
 TEST(DiscoverEnclosures, TakesNoBoxForHealthyThatTheControllerToldNothingAbout) {
   for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed, Fault::cut_short}) {
