@@ -6,8 +6,6 @@ namespace Operations {
 
 namespace {
 
-using Bus = payload::SENSE_BUS_PARAMETERS;
-
 constexpr std::uint8_t most_boxes = 16;
 
 /// The controller counts more boxes than it told about. The drives in them know where they sit.
@@ -31,9 +29,10 @@ std::vector<Box> find_boxes(Schema::ArrayController& controller) {
   for (std::uint8_t index = 0; index < most_boxes && boxes.size() < count; ++index) {
     const auto reply = ask<SenseBusParametersTrait>(controller, index);
     if (is_box(*reply))
-      boxes.push_back({index, reply,
-                       Schema::driveMap<&Bus::pbBigInstalledDriveMap, &Bus::wOffsetToExtendedInstalledDriveMap>(
-                           reply, controller.maxPhysicalUnits())});
+      boxes.push_back(
+          {index, reply,
+           Schema::driveMap<&BoxStatus::pbBigInstalledDriveMap, &BoxStatus::wOffsetToExtendedInstalledDriveMap>(
+               reply, controller.maxPhysicalUnits())});
   }
   if (boxes.size() < count) find_silent_boxes(controller, boxes);
   return boxes;

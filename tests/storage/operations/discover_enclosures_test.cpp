@@ -86,6 +86,11 @@ TEST(DiscoverEnclosures, LosesNoDriveAndFindsNoneTwice) {
     }
     ++number;
   }
+  a.tells = serial("\x01");  // it has another identifier each time
+  for (int time = 0; time < 2; ++time) {
+    root->Reenumerate();
+    EXPECT_EQ(drives(*root).size(), 3);
+  }
 }
 
 TEST(DiscoverEnclosures, LeavesTheDrivesToAControllerThatIsNotWell) {
