@@ -225,6 +225,21 @@ TEST(DiscoverEnclosures, TellsTheVersionsOfTheirPartsAsTheirModelHasThem) {
   }
 }
 
+TEST(DiscoverEnclosures, FindsNothingTwiceInNonsense) {
+  for (const std::uint8_t question : {std::uint8_t{0x11}, std::uint8_t{0x15}, sense_bus, std::uint8_t{0x92}}) {
+    const Machine machine{"controller", "enclosure", "enclosure-processor", "expander",
+                          "sas-drive",  "enclosure", "tape-drive"};
+    const auto root = read_all(machine);
+    machine->traffic.disturb(Fault::nonsense, simulator::bmic(question), 10000);
+    for (int time = 0; time < 5; ++time) {
+      root->Reenumerate();
+      std::set<std::string> ids;
+      for (const auto& device : Core::findDown<Core::Device>(*root))
+        EXPECT_TRUE(ids.insert(device->toString()).second) << device->toString();
+    }
+  }
+}
+
 /// Their firmware is chosen by it.
 TEST(EnclosureModel, TellsWhatAllVariantsOfAModelAreCalled) {
   auto& models = Schema::enclosureModels();
