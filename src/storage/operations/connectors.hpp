@@ -43,6 +43,14 @@ inline void publish_port(Core::AttributeSource& device, std::string_view connect
     device.Publish(names::ATTR_NAME_PORT, connector);
 }
 
+/// The number of a box or a bay.
+inline void publish_place(Core::AttributeSource& device, std::string_view attribute, std::uint8_t number) {
+  if (number == 0xFF)  // the controller doesn't know it
+    device.PublishChoice(attribute, "UNKNOWN");
+  else
+    device.Publish(attribute, number);
+}
+
 inline std::array<std::uint8_t, most_paths> boxes_on_paths(const payload::PHYSICAL_DRIVE_STATUS& drive) {
   return std::to_array(drive.bMultiPathBox);
 }

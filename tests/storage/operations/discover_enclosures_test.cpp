@@ -86,6 +86,34 @@ TEST(DiscoverEnclosures, LosesNoDriveAndFindsNoneTwice) {
     }
     ++number;
   }
+  a.tells = serial("\x01");  // it has another identifier each time
+  for (int time = 0; time < 2; ++time) {
+    root->Reenumerate();
+    EXPECT_EQ(drives(*root).size(), 3);
+  }
+}
+
+TEST(DiscoverEnclosures, LeavesTheDrivesToAControllerThatIsNotWell) {
+  const Machine machine{"controller", "enclosure\nsas-drive"};
+  machine->traffic.disturb(Fault::refused, simulator::bmic(subsystem), 9);
+  const auto root = read(machine);
+  EXPECT_EQ(value_of(*root->children().front(), ATTR_NAME_STATUS), "NOT_OK");
+  EXPECT_EQ(drives(*root), std::multiset<std::string>{"PD:0"});
+}
+
+/// Box 2 of serial number S1 and box 12 of S are called the same.
+TEST(DiscoverEnclosures, TakesBoxesOfOneNameForOneEnclosure) {
+  std::string boxes;
+  for (int index = 0; index < 13; ++index)
+    boxes += index == 2    ? "enclosure serial=S1\nsas-drive\n"
+             : index == 12 ? "enclosure serial=S fan=failed\nsas-drive\n"
+                           : "enclosure\n";
+  const Machine machine{"controller", boxes};
+  const auto root = read(machine);
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"PD:0 in SE:S120", "PD:1 in SE:S120"}));
+  const auto enclosure = root->find(root->children().front()->toString() + ",SE:S120");
+  EXPECT_EQ(value_of(*enclosure, ATTR_NAME_STATUS), "CRITICAL");
+  EXPECT_EQ(enclosure->children().size(), 2);
 }
 
 /// What is in it must not pass for drives that no box has a say in.
@@ -194,6 +222,21 @@ TEST(DiscoverEnclosures, TellsTheVersionsOfTheirPartsAsTheirModelHasThem) {
     const auto processors = Core::findDown<Schema::SEP>(*read_all(machine));
     ASSERT_EQ(processors.size(), 1);
     EXPECT_EQ(processors.front()->getValueFor(ATTR_NAME_SEP_VERSION), version) << model;
+  }
+}
+
+TEST(DiscoverEnclosures, FindsNothingTwiceInNonsense) {
+  for (const std::uint8_t question : {std::uint8_t{0x11}, std::uint8_t{0x15}, sense_bus, std::uint8_t{0x92}}) {
+    const Machine machine{"controller", "enclosure", "enclosure-processor", "expander",
+                          "sas-drive",  "enclosure", "tape-drive"};
+    const auto root = read_all(machine);
+    machine->traffic.disturb(Fault::nonsense, simulator::bmic(question), 10000);
+    for (int time = 0; time < 5; ++time) {
+      root->Reenumerate();
+      std::set<std::string> ids;
+      for (const auto& device : Core::findDown<Core::Device>(*root))
+        EXPECT_TRUE(ids.insert(device->toString()).second) << device->toString();
+    }
   }
 }
 

@@ -1,7 +1,7 @@
 // Finds the drives behind a RAID controller, and says what each is used for. A drive hangs on the cage that it sits in;
 // one that sits in none hangs on the controller.
+#include "storage/operations/boxes.hpp"
 #include "storage/operations/logical_drives.hpp"
-#include "storage/schema/enclosure.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "storage/system/device_handle.hpp"
 
@@ -46,15 +46,6 @@ Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
   return roles;
 }
 
-/// Those that sit in the cage, or in any cage of the controller: it has the others itself.
-DriveMap installed_drives(Core::Device& parent) {
-  if (const auto* const cage = dynamic_cast<Schema::DriveCage*>(&parent)) return cage->installedDriveList();
-  DriveMap installed;
-  for (const auto& enclosure : Core::findDown<Schema::StorageEnclosure>(parent))
-    for (const auto& location : enclosure->driveCageLocationList()) installed |= location.installedDrives;
-  return installed;
-}
-
 PhysicalDrive::EnDriveType type_without_role(const Core::Device& controller) {
   const bool hba = controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MODE_ENABLED);
   const auto is = [&](std::string_view mode, std::string_view value) {
@@ -89,7 +80,7 @@ OperationReturn discover(Core::Device& parent) {
   if (!result) return result;  // a drive whose role isn't known must not be taken for an idle one
 
   const std::uint16_t units = controller.maxPhysicalUnits();
-  const DriveMap installed = installed_drives(parent);
+  const DriveMap installed = in_cages(parent, &Schema::DriveCageLocation::installedDrives);
   const bool in_cage = parent.type() == names::ATTR_VALUE_TYPE_DRIVE_CAGE;
   const auto belongs = [&](std::uint16_t drive) { return installed.contains(drive) == in_cage; };
   const auto present =

@@ -7,8 +7,6 @@ namespace Operations {
 
 namespace {
 
-using Bus = payload::SENSE_BUS_PARAMETERS;
-
 /// What tells the enclosure from others. A box can lack a serial number.
 std::string identifier_of(const Schema::ArrayController& controller, const Box& box, std::string_view serial) {
   const std::string_view own = trimmed(serial);
@@ -39,20 +37,18 @@ OperationReturn discover_enclosures(Schema::ArrayController& controller) {
   return result;
 }
 
-constexpr Core::Rule<Bus> cage_rules[] = {
-    {names::ATTR_NAME_PRODUCT_ID, [](const Bus& b) { return field_text(b.boxInquiryData.sProductID); }},
-    {names::ATTR_NAME_VENDOR_ID, [](const Bus& b) { return field_text(b.boxInquiryData.sVendorID); }},
-    {names::ATTR_NAME_FIRMWARE_REVISION, [](const Bus& b) { return field_text(b.boxInquiryData.sProductRevision); }},
-    {names::ATTR_NAME_DRIVE_BAYS, Core::as_number<&Bus::bBayCount>},
-    {names::ATTR_NAME_STATUS, [](const Bus& b) { return Core::Choice{is_box(b) ? "OK" : "UNKNOWN"}; }},
+constexpr Core::Rule<BoxStatus> cage_rules[] = {
+    {names::ATTR_NAME_DRIVE_BAYS, Core::as_number<&BoxStatus::bBayCount>},
+    {names::ATTR_NAME_STATUS, [](const BoxStatus& b) { return Core::Choice{is_box(b) ? "OK" : "UNKNOWN"}; }},
 };
 
 void discover_cages(Schema::StorageEnclosure& enclosure) {
   const auto controller = Core::findUp<Schema::ArrayController>(enclosure);
   if (!controller) return;
-  for (const auto& [index, drives] : enclosure.driveCageLocationList()) {
-    const auto box = ask<SenseBusParametersTrait>(*controller, index);
-    const auto cage = std::make_shared<Schema::DriveCage>(index, connector_name(*controller, *box), drives);
+  for (const Schema::DriveCageLocation& location : enclosure.driveCageLocationList()) {
+    const auto box = ask<SenseBusParametersTrait>(*controller, location.boxIndex);
+    const auto cage = std::make_shared<Schema::DriveCage>(location, connector_name(*controller, *box));
+    Core::publish(*cage, *box, inquiry_rules);
     Core::publish(*cage, *box, cage_rules);
     enclosure.receive(cage);
   }

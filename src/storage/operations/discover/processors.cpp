@@ -1,6 +1,7 @@
 // Finds the processors and the expanders of enclosures, and expanders that sit in none.
 #include "storage/command/enclosure_commands.hpp"
 #include "storage/common/conversion.hpp"
+#include "storage/operations/boxes.hpp"
 #include "storage/operations/connectors.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/enclosure_model.hpp"
@@ -16,7 +17,6 @@ using Schema::EnclosureModel;
 using Schema::Expander;
 using Schema::SEP;
 using Status = payload::PHYSICAL_DRIVE_STATUS;
-using Bus = payload::SENSE_BUS_PARAMETERS;
 
 /// A text within a field of several.
 template <std::size_t At, std::size_t Length, std::size_t Width>
@@ -155,11 +155,11 @@ OperationReturn discover_in_boxes(Schema::StorageEnclosure& enclosure) {
 
 const Core::OperationRows rows = {
     {OPERATION_DISCOVER_SEPS, Kind::discover,
-     on<discover_without_box<SEP>, discover_in_boxes<SEP, &Bus::bSEPCount, &Bus::wSEPDeviceNumbers>>,
+     on<discover_without_box<SEP>, discover_in_boxes<SEP, &BoxStatus::bSEPCount, &BoxStatus::wSEPDeviceNumbers>>,
      Schema::notDuringActivation},
     {OPERATION_DISCOVER_EXPANDERS, Kind::discover,
      on<discover_without_box<Expander>,
-        discover_in_boxes<Expander, &Bus::bExpanderCount, &Bus::wExpanderDeviceNumbers>>,
+        discover_in_boxes<Expander, &BoxStatus::bExpanderCount, &BoxStatus::wExpanderDeviceNumbers>>,
      Schema::notDuringActivation}};
 
 }  // namespace

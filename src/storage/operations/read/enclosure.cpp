@@ -9,12 +9,11 @@ namespace Operations {
 namespace {
 
 using namespace names;
-using Bus = payload::SENSE_BUS_PARAMETERS;
 using Core::Choice;
 
 /// Whether one of the box's processors is of a kind.
 template <std::uint8_t... Kinds>
-bool has_processor(const Bus& b) {
+bool has_processor(const BoxStatus& b) {
   const std::size_t count = std::min<std::size_t>(b.bSEPCount, std::size(b.bSEPDeviceTypes));
   return std::any_of(b.bSEPDeviceTypes, b.bSEPDeviceTypes + count,
                      [](std::uint8_t kind) { return ((kind == Kinds) || ...); });
@@ -23,16 +22,15 @@ constexpr auto has_greld = has_processor<5>;
 constexpr auto has_ubm = has_processor<6, 7>;
 
 template <std::uint8_t Alarms>
-bool tells_alarms(const Bus& b) {
+bool tells_alarms(const BoxStatus& b) {
   return b.alarmData.bValidAlarmBits & Alarms;
 }
 constexpr auto tells_fans = tells_alarms<0x01>;
 constexpr auto tells_temperature = tells_alarms<0x02>;
 constexpr auto tells_supplies = tells_alarms<0x08>;
 
-bool has_inquiry(const Bus& b) { return b.bInquiryValid; }
-bool has_processors(const Bus& b) { return b.bSEPCount; }
-bool has_paths(const Bus& b) { return b.bRedundantPathPresentMap || b.bRedundantPathFailureMap; }
+bool has_processors(const BoxStatus& b) { return b.bSEPCount; }
+bool has_paths(const BoxStatus& b) { return b.bRedundantPathPresentMap || b.bRedundantPathFailureMap; }
 
 constexpr std::uint8_t ssp = 3;
 constexpr std::string_view unknown = "UNKNOWN";
@@ -49,42 +47,40 @@ constexpr Core::Code managements[] = {{0, "NO_MANAGEMENT"},
                                       {10, "VPP"},
                                       {11, "DIRECT_ATTACH"}};
 
-std::string ubm_version(const Bus& b) {
+std::string ubm_version(const BoxStatus& b) {
   const std::string minor = std::to_string(b.ubmBackplaneInfo.bImageVersionMinor);
   return std::to_string(b.ubmBackplaneInfo.bImageVersionMajor) + (minor.size() == 1 ? ".0" : ".") + minor;
 }
 
 /// A supply that tells alarms is one of several.
-constexpr Core::Rule<Bus> health_rules[] = {
+constexpr Core::Rule<BoxStatus> health_rules[] = {
     {ATTR_NAME_FAN_STATUS,
-     [](const Bus& b) {
+     [](const BoxStatus& b) {
        const std::uint8_t alarms = b.alarmData.bAlarmStatus;
        return Choice{alarms & 0x10 ? "DEGRADED" : alarms & 0x01 ? "FAILURE" : "OK"};
      },
      tells_fans},
     {ATTR_NAME_POWER_SUPPLY_STATUS,
-     [](const Bus& b) { return Choice{b.bSEPDeviceTypes[0] == ssp ? "NOT_REDUNDANT" : ""}; }},
+     [](const BoxStatus& b) { return Choice{b.bSEPDeviceTypes[0] == ssp ? "NOT_REDUNDANT" : ""}; }},
     {ATTR_NAME_POWER_SUPPLY_STATUS,
-     [](const Bus& b) { return Choice{b.alarmData.bAlarmStatus & 0x08 ? "REDUNDANT_DEGRADED" : "REDUNDANT"}; },
+     [](const BoxStatus& b) { return Choice{b.alarmData.bAlarmStatus & 0x08 ? "REDUNDANT_DEGRADED" : "REDUNDANT"}; },
      tells_supplies},
     {ATTR_NAME_TEMPERATURE_STATUS,
-     [](const Bus& b) {
+     [](const BoxStatus& b) {
        const std::uint8_t alarms = b.alarmData.bTempStatus;
        return Choice{alarms & 0x01 ? "WARNING_CONDITION" : alarms & 0x02 ? "CRITICAL_CONDITION" : "OK"};
      },
      tells_temperature},
 };
 
-constexpr Core::Rule<Bus> identity_rules[] = {
-    {ATTR_NAME_BOX, Core::as_number<&Bus::bPhysicalBox>},
+constexpr Core::Rule<BoxStatus> location_rules[] = {
+    {ATTR_NAME_BOX, Core::as_number<&BoxStatus::bPhysicalBox>},
     {ATTR_NAME_LOCATION,
-     [](const Bus& b) { return Choice{Core::bit<&Bus::wConnectionFlags, 0>(b) ? "EXTERNAL" : "INTERNAL"}; }},
-    {ATTR_NAME_PRODUCT_ID, [](const Bus& b) { return field_text(b.boxInquiryData.sProductID); }, has_inquiry},
-    {ATTR_NAME_VENDOR_ID, [](const Bus& b) { return field_text(b.boxInquiryData.sVendorID); }, has_inquiry},
-    {ATTR_NAME_FIRMWARE_REVISION, [](const Bus& b) { return field_text(b.boxInquiryData.sProductRevision); },
-     has_inquiry},
+     [](const BoxStatus& b) {
+       return Choice{Core::bit<&BoxStatus::wConnectionFlags, 0>(b) ? "EXTERNAL" : "INTERNAL"};
+     }},
     {ATTR_NAME_MULTI_DOMAIN_STATUS,
-     [](const Bus& b) {
+     [](const BoxStatus& b) {
        return Choice{b.bRedundantPathFailureMap    ? "PATH_FAILURE"
                      : b.wConnectionFlags & 0x6000 ? "CABLING_NOT_RECOMMENDED"
                                                    : "OK"};
@@ -93,28 +89,30 @@ constexpr Core::Rule<Bus> identity_rules[] = {
 };
 
 /// The controller on the backplane that the bays are plugged into, of one of two kinds.
-constexpr Core::Rule<Bus> backplane_rules[] = {
-    {ATTR_NAME_SEP_DEVICE_COUNT, Core::as_number<&Bus::bSEPCount>, has_processors},
+constexpr Core::Rule<BoxStatus> backplane_rules[] = {
+    {ATTR_NAME_SEP_DEVICE_COUNT, Core::as_number<&BoxStatus::bSEPCount>, has_processors},
     {ATTR_NAME_SEP_REPORTED_BACKPLANE_TYPE,
-     [](const Bus& b) { return Choice{Core::meaning_of(b.bSEPDeviceTypes[0], managements, unknown)}; }, has_processors},
-    {ATTR_NAME_BACKPLANE_PIC_PRESENT, [](const Bus& b) { return has_greld(b) || has_ubm(b); }},
+     [](const BoxStatus& b) { return Choice{Core::meaning_of(b.bSEPDeviceTypes[0], managements, unknown)}; },
+     has_processors},
+    {ATTR_NAME_BACKPLANE_PIC_PRESENT, [](const BoxStatus& b) { return has_greld(b) || has_ubm(b); }},
     {ATTR_NAME_BACKPLANE_PIC_APPLICATION_FW_VERSION,
-     [](const Bus& b) { return b.greldBackplaneInfo.bApplicationFWVersion; }, has_greld},
+     [](const BoxStatus& b) { return b.greldBackplaneInfo.bApplicationFWVersion; }, has_greld},
     {ATTR_NAME_BACKPLANE_PIC_BOOTLOADER_FW_VERSION,
-     [](const Bus& b) { return b.greldBackplaneInfo.bBootloaderFWVersion; }, has_greld},
-    {ATTR_NAME_BACKPLANE_PIC_IN_BOOTLOADER, [](const Bus& b) { return b.greldBackplaneInfo.bPICInBootloader == 1; },
-     has_greld},
-    {ATTR_NAME_BACKPLANE_PIC_PRODUCT_NAME, [](const Bus& b) { return field_text(b.greldBackplaneInfo.sProductString); },
-     has_greld},
-    {ATTR_NAME_BACKPLANE_PIC_IMAGE_VERSION, [](const Bus& b) { return ubm_version(b); }, has_ubm},
-    {ATTR_NAME_BACKPLANE_PIC_PCI_VENDOR_ID, [](const Bus& b) { return b.ubmBackplaneInfo.wPCIVendorID; }, has_ubm},
-    {ATTR_NAME_BACKPLANE_PIC_MANAGER_DEVICE_CODE, [](const Bus& b) { return b.ubmBackplaneInfo.dwManagerDeviceCode; },
+     [](const BoxStatus& b) { return b.greldBackplaneInfo.bBootloaderFWVersion; }, has_greld},
+    {ATTR_NAME_BACKPLANE_PIC_IN_BOOTLOADER,
+     [](const BoxStatus& b) { return b.greldBackplaneInfo.bPICInBootloader == 1; }, has_greld},
+    {ATTR_NAME_BACKPLANE_PIC_PRODUCT_NAME,
+     [](const BoxStatus& b) { return field_text(b.greldBackplaneInfo.sProductString); }, has_greld},
+    {ATTR_NAME_BACKPLANE_PIC_IMAGE_VERSION, [](const BoxStatus& b) { return ubm_version(b); }, has_ubm},
+    {ATTR_NAME_BACKPLANE_PIC_PCI_VENDOR_ID, [](const BoxStatus& b) { return b.ubmBackplaneInfo.wPCIVendorID; },
      has_ubm},
-    {ATTR_NAME_BACKPLANE_PIC_PART_NUMBER, [](const Bus& b) { return field_text(b.ubmBackplaneInfo.sPartNumber); },
+    {ATTR_NAME_BACKPLANE_PIC_MANAGER_DEVICE_CODE,
+     [](const BoxStatus& b) { return b.ubmBackplaneInfo.dwManagerDeviceCode; }, has_ubm},
+    {ATTR_NAME_BACKPLANE_PIC_PART_NUMBER, [](const BoxStatus& b) { return field_text(b.ubmBackplaneInfo.sPartNumber); },
      has_ubm},
-    {ATTR_NAME_BACKPLANE_PIC_PRODUCT_NAME, [](const Bus& b) { return field_text(b.ubmBackplaneInfo.sProductString); },
-     has_ubm},
-    {ATTR_NAME_BACKPLANE_PIC_TYPE, [](const Bus&) { return Choice{"UBM"}; }, has_ubm},
+    {ATTR_NAME_BACKPLANE_PIC_PRODUCT_NAME,
+     [](const BoxStatus& b) { return field_text(b.ubmBackplaneInfo.sProductString); }, has_ubm},
+    {ATTR_NAME_BACKPLANE_PIC_TYPE, [](const BoxStatus&) { return Choice{"UBM"}; }, has_ubm},
 };
 
 std::string_view overall_status(const Core::AttributeSource& enclosure, First first) {
@@ -131,15 +129,16 @@ std::string_view overall_status(const Core::AttributeSource& enclosure, First fi
 }
 
 /// An alarm in one of its boxes is the whole enclosure's.
-void add_alarms(Bus& enclosure, const Bus& box) {
+void add_alarms(BoxStatus& enclosure, const BoxStatus& box) {
   enclosure.alarmData.bAlarmStatus |= box.alarmData.bAlarmStatus;
   enclosure.alarmData.bTempStatus |= box.alarmData.bTempStatus;
   enclosure.alarmData.bValidAlarmBits |= box.alarmData.bValidAlarmBits;
 }
 
-void publish_paths(Schema::StorageEnclosure& enclosure, const Schema::ArrayController& controller, const Bus& box) {
+void publish_paths(Schema::StorageEnclosure& enclosure, const Schema::ArrayController& controller,
+                   const BoxStatus& box) {
   if (!controller.hasAttributeAndIsTrue(ATTR_NAME_DUAL_DOMAIN_ENABLED)) return;
-  const bool tells_connectors = box.dwFixedStructureLength > offsetof(Bus, bConnectorMap);
+  const bool tells_connectors = box.dwFixedStructureLength > offsetof(BoxStatus, bConnectorMap);
   std::uint8_t active = path_bit(box.bActivePathNumber);
   std::uint8_t present = box.bRedundantPathPresentMap | box.bRedundantPathFailureMap | active;
   if (tells_connectors) {
@@ -152,7 +151,8 @@ void publish_paths(Schema::StorageEnclosure& enclosure, const Schema::ArrayContr
 
 void forget(Schema::StorageEnclosure& enclosure) {
   Core::clear(enclosure, health_rules);
-  Core::clear(enclosure, identity_rules);
+  Core::clear(enclosure, location_rules);
+  Core::clear(enclosure, inquiry_rules);
   Core::clear(enclosure, backplane_rules);
   for (const std::string_view other : {ATTR_NAME_STATUS, ATTR_NAME_PORT, ATTR_NAME_MULTI_DOMAIN_PATHS})
     enclosure.Clear(other);
@@ -174,7 +174,7 @@ const Core::OperationRows rows = {{OPERATION_READ_STORAGE_ENCLOSURE_INFO,
 
 void publishEnclosure(Schema::StorageEnclosure& enclosure, Schema::ArrayController& controller, First first) {
   forget(enclosure);
-  Bus told{};
+  BoxStatus told{};
   bool is_known = true;
   for (const auto& location : enclosure.driveCageLocationList()) {
     const auto box = ask<SenseBusParametersTrait>(controller, location.boxIndex);
@@ -185,7 +185,8 @@ void publishEnclosure(Schema::StorageEnclosure& enclosure, Schema::ArrayControll
   }
   if (is_known) {
     Core::publish(enclosure, told, health_rules);
-    Core::publish(enclosure, told, identity_rules);
+    Core::publish(enclosure, told, location_rules);
+    Core::publish(enclosure, told, inquiry_rules);
     Core::publish(enclosure, told, backplane_rules);
     enclosure.Publish(ATTR_NAME_PORT, connector_name(controller, told));
     publish_paths(enclosure, controller, told);
