@@ -52,6 +52,7 @@ class KestroArray : public Adapter {
   Answer sense_bus_parameters(std::size_t index) const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
+  void tell_of_self_encryption();
   Answer pass_on(const Command& command);
 
   struct Place {

@@ -11,7 +11,8 @@ constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .model = "SATA400",
                                .firmware = "SB01",
                                .firmware_width = 8,
-                               .rpm = 7200};
+                               .rpm = 7200,
+                               .capacity = 400'088'457'216};
 
 constexpr std::size_t block_size = 512;
 
@@ -39,6 +40,11 @@ void put_words(Bytes& data, std::size_t offset, std::size_t width, std::string_v
 class SataDrive : public ScsiDevice {
  public:
   explicit SataDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {}
+
+  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
+    ScsiDevice::describe(status);
+    status.bEvenMoreDeviceFlags = 0b11000000;  // it queues commands
+  }
 
   Answer execute(const Command& command) override {
     return command.block[0] == 0x85 ? pass_through(command) : ScsiDevice::execute(command);

@@ -24,10 +24,14 @@ constexpr FeatureFlag<Drives> drives[] = {
     {names::ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT, bit<&Drives::bFlags2, 6>, never},
 };
 
+using Arrays = payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1;
+constexpr FeatureFlag<Arrays> arrays[] = {{names::ATTR_NAME_4K_RAID_SUPPORTED, bit<&Arrays::bFlags2, 5>, never}};
+
 }  // namespace
 
 void publishPhysicalDriveInfo(const ControllerReplies& replies) {
   publish(replies, drives);
+  publish(replies, arrays);
   // Only the maker's own controllers know the maker's own drives.
   replies.controller.PublishFlag(
       names::ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT,
