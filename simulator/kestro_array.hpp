@@ -49,6 +49,7 @@ class KestroArray : public Adapter {
   Answer tell(const Command& command) const;
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number) const;
+  Answer inquire_specially(std::size_t number) const;
   Answer sense_bus_parameters(std::size_t index) const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);

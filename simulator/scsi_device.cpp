@@ -129,7 +129,6 @@ Answer ScsiDevice::transfer_blocks(const Command& command) {
 void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
   status.wPHYCount = identity_.phys;
-  std::ranges::copy(sas_address(), status.bWWID);
   std::ranges::copy(sas_address(), status.bDeviceUniqueID);
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   serial_.copy(status.sDriveSerialNumber, sizeof status.sDriveSerialNumber);

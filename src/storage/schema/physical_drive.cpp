@@ -23,7 +23,7 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
 }
 
 void PhysicalDrive::UpdateWith(const Core::Device& found) {
-  Clear();
+  AttachedDevice::UpdateWith(found);
   driveType_ = dynamic_cast<const PhysicalDrive&>(found).driveType_;
 }
 
