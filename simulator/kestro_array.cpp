@@ -131,6 +131,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x99: return {};  // pause and resume background activity
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
+    case 0xE5: return sense_erase_progress();
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
     default: return command.block[0] == 0x26 ? tell(command) : Answer::refusal(invalid_opcode);
   }
@@ -225,6 +226,16 @@ Answer KestroArray::sense_bus_parameters(std::size_t index) const {
   }
   if (enclosures_[index]->tells) enclosures_[index]->tells(status);
   return {bytes_of(status)};
+}
+
+Answer KestroArray::sense_erase_progress() const {
+  payload::ERASE_STATE state{.wOffsetToPhysicalDriveEraseState = offsetof(payload::ERASE_STATE, reserved),
+                             .wMaximumPhysicalDevicesSupported = 256,
+                             .dwTotalStructureLength = sizeof state,
+                             .dwFixedStructureLength = offsetof(payload::ERASE_STATE, reserved)};
+  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
+    std::ranges::copy(bytes_of(le16{attached_[number]->erase_word()}), &state.reserved[2 * number]);
+  return {bytes_of(state)};
 }
 
 Answer KestroArray::report_physical_luns() const {

@@ -51,6 +51,7 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       serial_(declaration.serial()),
       firmware_(declaration, identity.firmware, identity.firmware_width) {
   if (identity.rpm == 0) return;
+  state_.emplace(declaration);
   rpm_ = declaration.choose<std::uint32_t>("medium", {{"disk", identity.rpm}, {"solid-state", 1}});
   block_size_ = declaration.choose<std::uint16_t>("blocks", {{"512", 512}, {"4096", 4096}});
   encryption_ = declaration.choose<std::uint32_t>("self-encrypting", {{"no", 0}, {"yes", 1}, {"locked", 1 | 1 << 5}});
@@ -59,11 +60,16 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
 Answer ScsiDevice::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
+    case 0x03: {
+      const auto sense = (state_ ? state_->sense() : SenseData{}).fixed();
+      return {{sense.begin(), sense.end()}};
+    }
     case 0x12:
       return inquiry(command, identity_.peripheral_type, identity_.vendor, model_, firmware_.running(), serial_);
     case 0x3B: return write_buffer(command);
+    case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
-    case 0x8A: return block_size_ ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
+    case 0x8A: return state_ ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
     default: return Answer::refusal(invalid_opcode);
   }
 }
@@ -109,6 +115,16 @@ Answer ScsiDevice::write_buffer(const Command& command) {
   return done ? Answer{} : Answer::refusal(invalid_data);
 }
 
+Answer ScsiDevice::log_sense(std::uint8_t log) const {
+  if (log == 0x00) {
+    Bytes list = {0, 0, 0, static_cast<std::uint8_t>(logs.size() + 1), 0};
+    for (const auto& [number, page] : logs) list.push_back(static_cast<std::uint8_t>(number >> 8));
+    return {std::move(list)};
+  }
+  const auto page = logs.find(static_cast<std::uint16_t>(log << 8));
+  return page == logs.end() ? Answer::refusal(invalid_field) : Answer{page->second};
+}
+
 Answer ScsiDevice::transfer_blocks(const Command& command) {
   const auto transfer = record_at<BlockTransfer>(command.block);
   const bool write = transfer.operation == 0x8A;
@@ -133,7 +149,7 @@ void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   serial_.copy(status.sDriveSerialNumber, sizeof status.sDriveSerialNumber);
   put(status.sDriveFirmwareRevision, firmware_.running());
-  if (block_size_) describe_disk(status);
+  if (state_) describe_disk(status);
 }
 
 void ScsiDevice::describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const {
@@ -152,6 +168,7 @@ void ScsiDevice::describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bTemperatureThreshold = 60;
   status.dwMiscDriveFlags = every_download_mode;
   status.dwDriveFeatureFlags = encryption_;
+  state_->describe(status);
 }
 
 }  // namespace simulator

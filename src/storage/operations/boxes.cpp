@@ -8,16 +8,17 @@ namespace {
 
 constexpr std::uint8_t most_boxes = 16;
 
-/// The controller counts more boxes than it told about. The drives in them know where they sit.
+/// Those that the controller counts, but gave no whole answer about. The drives in them know where they sit.
 void find_silent_boxes(Schema::ArrayController& controller, std::vector<Box>& boxes) {
   for (const std::string& handle : controller.physicalDevices().ofType(PHYSICAL_DRIVE)) {
     const std::uint16_t drive = Core::SysMod::getDeviceIndex(handle);
     if (std::ranges::any_of(boxes, [&](const Box& box) { return box.drives.contains(drive); })) continue;
     const auto status = ask<IdentifyPhysicalDriveTrait>(controller, drive);
     if (!status || status->bBoxIndex >= most_boxes) continue;
+    if (ask<SenseBusParametersTrait>(controller, status->bBoxIndex)->dwTotalStructureLength != 0) continue;
     auto box = std::ranges::find(boxes, status->bBoxIndex, &Box::index);
     if (box == boxes.end()) box = boxes.insert(box, {status->bBoxIndex, {}, {}});
-    if (!box->reply) box->drives.insert(drive);
+    box->drives.insert(drive);
   }
 }
 

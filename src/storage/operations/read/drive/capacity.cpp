@@ -4,21 +4,9 @@
 
 namespace Operations {
 
-namespace {
-
-/// Large drives have a count of their own, if the controller knows such drives.
-std::uint64_t total_blocks(const DriveReply& reply) {
-  constexpr std::uint32_t too_many = 0xFFFFFFFF;
-  const bool large = reply.status.dwTotalBlocks == too_many &&
-                     reply.controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);
-  return large ? reply.status.qwBIGTotalBlockCount.value() : reply.status.dwTotalBlocks.value();
-}
-
-}  // namespace
-
 void publishCapacity(const DriveReply& reply) {
   const auto& [drive, controller, s] = reply;
-  const std::uint64_t block_size = s.wLogicalBlockSize, blocks = total_blocks(reply);
+  const std::uint64_t block_size = s.wLogicalBlockSize, blocks = reply.totalBlocks();
   drive.Publish(names::ATTR_NAME_RIS_BLOCKS, s.dwReservedBlocks);
   drive.Publish(names::ATTR_NAME_RIS_KB, s.dwReservedBlocks * block_size / 1024);
   drive.Publish(names::ATTR_NAME_BLOCK_SIZE, block_size);

@@ -27,6 +27,11 @@ struct DriveReply {
     return interface().starts_with(names::ATTR_VALUE_INTERFACE_NVME_HDD) ||
            interface().starts_with(names::ATTR_VALUE_INTERFACE_NVME_SSD);
   }
+  std::uint64_t totalBlocks() const {
+    const bool too_many = status.dwTotalBlocks == 0xFFFFFFFF &&
+                          controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);
+    return too_many ? status.qwBIGTotalBlockCount.value() : status.dwTotalBlocks.value();
+  }
 };
 
 }  // namespace Operations

@@ -34,8 +34,9 @@ void publish_oem_numbers(const DriveReply& reply) {
 
 /// Whether the drive that answers is the one that the controller means.
 void check_serial_number(Schema::PhysicalDrive& drive) {
-  VPDPage80 page;
-  if (page(drive)) drive.Publish(names::ATTR_NAME_VPD80_SERIAL_NUMBER, page.serialNumber());
+  const bool has_failed = drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED);
+  if (!has_failed)  // it wouldn't answer
+    drive.Publish(names::ATTR_NAME_VPD80_SERIAL_NUMBER, drive.asked<VPDPage80>().serialNumber());
   if (drive.hasAttribute(names::ATTR_NAME_VPD80_SERIAL_NUMBER))
     drive.PublishFlag(
         names::ATTR_NAME_SERIAL_NUMBER_MISMATCH,

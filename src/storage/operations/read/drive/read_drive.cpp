@@ -12,14 +12,18 @@ constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE, 
 /// It succeeds in any case: what is wrong with the drive, or with the answer, is the drive's status. Some publishers
 /// build on what those before them published.
 void read_drive(Schema::PhysicalDrive& drive) {
+  drive.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // should the read not get that far
   const auto controller = Core::findUp<Schema::ArrayController>(drive);
   if (!controller) return;
   for (const std::string_view attribute : momentary) drive.Clear(attribute);
   const auto status = ask<IdentifyPhysicalDriveTrait>(drive);
   const DriveReply reply{drive, *controller, *status};
   publishKind(reply);
+  publishWear(reply);
   publishSecurity(reply);
+  publishSanitize(reply);
   publishLocation(reply);
+  publishStatus(reply);
   if (status) {
     publishCapacity(reply);
     publishIdentity(reply);
