@@ -10,6 +10,7 @@ namespace Schema {
 struct DriveQuirk {
   enum Kind {
     firmware_qng6_needed,  ///< that before it is known to be bad
+    sanitizes_well,        ///< though neither the drive nor its controller says so
   };
   std::string_view model;  ///< with the vendor in front of it, in eight characters
   Kind kind;

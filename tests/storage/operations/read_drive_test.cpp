@@ -235,6 +235,7 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
       {beside_memory(6), {{ATTR_NAME_LOCATION_HINT, "FARTHEST_FROM_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "CLOSEST_TO_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "NONE"}}},
+      {[](Status& s) { s.bPhysicalBay = 7; }, {{ATTR_NAME_LOCATION_HINT, "NONE"}}, special_model},
   });
 }
 
@@ -420,7 +421,7 @@ TEST(ReadDrive, KeepsWhoItIsWhenTheControllerCannotTell) {
   host.machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0x15), 100);
   host.read();
   host.expect({{ATTR_NAME_SERIAL_NUMBER, "S1"},
-               {ATTR_NAME_TOTAL_BLOCKS, "1758174768"},
+               {ATTR_NAME_BAY, "1"},
                {ATTR_NAME_INTERFACE, "UNKNOWN"},
                {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"},
                {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, ""},

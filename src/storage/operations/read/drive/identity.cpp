@@ -22,7 +22,7 @@ void publish_unique_id(const DriveReply& reply) {
   reply.drive.Publish(names::ATTR_NAME_DRIVE_UNIQUE_ID_LONG, identifier(id));
 }
 
-/// Drives that were made for another vendor have his numbers as well.
+/// Drives that were made for another vendor have its numbers as well.
 void publish_oem_numbers(const DriveReply& reply) {
   if (!reply.controllerHas(names::ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED) || reply.status.bExtendedDriveDataOEMID != 1)
     return;
@@ -34,13 +34,12 @@ void publish_oem_numbers(const DriveReply& reply) {
 
 /// Whether the drive that answers is the one that the controller means.
 void check_serial_number(Schema::PhysicalDrive& drive) {
-  const bool has_failed = drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED);
-  if (!has_failed)  // it wouldn't answer
-    drive.Publish(names::ATTR_NAME_VPD80_SERIAL_NUMBER, drive.asked<VPDPage80>().serialNumber());
-  if (drive.hasAttribute(names::ATTR_NAME_VPD80_SERIAL_NUMBER))
-    drive.PublishFlag(
-        names::ATTR_NAME_SERIAL_NUMBER_MISMATCH,
-        drive.getValueFor(names::ATTR_NAME_SERIAL_NUMBER) != drive.getValueFor(names::ATTR_NAME_VPD80_SERIAL_NUMBER));
+  if (drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED)) return;
+  const std::string answer = drive.asked<VPDPage80>().serialNumber();
+  if (answer.empty()) return;
+  drive.Publish(names::ATTR_NAME_VPD80_SERIAL_NUMBER, answer);
+  drive.PublishFlag(names::ATTR_NAME_SERIAL_NUMBER_MISMATCH,
+                    answer != drive.getValueFor(names::ATTR_NAME_SERIAL_NUMBER));
 }
 
 /// Whether the drive runs firmware older than the first that is known to be good.

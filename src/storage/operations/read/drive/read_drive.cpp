@@ -22,9 +22,9 @@ void read_drive(Schema::PhysicalDrive& drive) {
   publishWear(reply);
   publishSecurity(reply);
   publishSanitize(reply);
-  publishLocation(reply);
   publishStatus(reply);
   if (status) {
+    publishLocation(reply);
     publishCapacity(reply);
     publishIdentity(reply);
     publishCondition(reply);
