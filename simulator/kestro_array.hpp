@@ -54,6 +54,7 @@ class KestroArray : public Adapter {
   Answer sense_erase_progress() const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
+  void tell_of_self_encryption();
   Answer pass_on(const Command& command);
 
   struct Place {

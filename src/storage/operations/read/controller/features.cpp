@@ -140,8 +140,10 @@ void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishCacheInfo(replies);
   publishSoftwareRAIDInfo(replies);
   publishControllerBackupInfo(replies);
+  publishPhysicalDriveInfo(replies);
   publishPowerMode(replies);
   publishOrthwickInfo(replies);
+  publishConnectivityInfo(replies);
   publishCommandInfo(replies);
   publishOOBSupport(replies);
   publishIdentifyControllerSupportInfo(replies);
