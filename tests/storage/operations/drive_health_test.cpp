@@ -129,6 +129,30 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   EXPECT_EQ(value_of(drive.read(), ATTR_NAME_STATUS), "UNKNOWN");
 }
 
+TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {
+  for (const std::string line : {"sas-drive state=erasing", "sata-drive state=erasing"})
+    for (const bool only_drive_knows : {false, true}) {
+      const auto status = [&](std::optional<Fault> fault, const simulator::Passage& command, OneDrive&& one) {
+        if (only_drive_knows) one.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+        if (fault)
+          one.machine->traffic.disturb(
+              *fault, [&](const auto& each) { return each == command; }, 100);
+        const auto root = told::read(one.machine);
+        const auto drives = Core::findDown<Schema::PhysicalDrive>(*root);
+        return std::pair(drives.empty() ? "absent" : value_of(*drives[0], ATTR_NAME_STATUS),
+                         one.machine->traffic.log());
+      };
+      const auto [healthy_run, commands] = status({}, {}, {old_controller, line});
+      EXPECT_EQ(healthy_run, "ERASE_IN_PROGRESS");
+      for (const simulator::Passage& command : commands)
+        for (const Fault fault :
+             {Fault::refused, Fault::timed_out, Fault::failed, Fault::not_ready, Fault::cut_short}) {
+          const std::string found = status(fault, command, {old_controller, line}).first;
+          EXPECT_TRUE(found != "" && found != "OK" && found != "PREDICTIVE_FAILURE") << line << ", " << command;
+        }
+    }
+}
+
 TEST(DriveHealth, IsNotKnownOfADriveThatIsNotRead) {
   Interface::StorageMod::InitializeModule();
   const auto drive = std::make_shared<Schema::PhysicalDrive>("", 0, Schema::PhysicalDrive::unassigned);
@@ -149,8 +173,6 @@ TEST(DriveHealth, IsNotKnownWhenTheControllerLeavesOpenHowTheBoxIs) {
   EXPECT_EQ(status("enclosure\nsas-drive", Fault::failed), "OK");  // there is no such box
   EXPECT_EQ(status("sas-drive", Fault::timed_out), "OK");
 }
-
-void is_solid_state(DriveStatus& status) { status.dwRPM = 1; }
 
 /// The drive as it is read when its controller has these flags.
 Schema::PhysicalDrive& read_with(OneDrive& one, std::initializer_list<std::string_view> flags) {
@@ -245,8 +267,7 @@ TEST(DriveWear, IsToldByTheDriveWhereTheControllerCannot) {
   };
   for (const auto& [kind, logs, list, expected] : cases) {
     SCOPED_TRACE(std::string(kind) + ", logs " + std::string(list));
-    OneDrive one("controller", kind);
-    one.tells(is_solid_state);
+    OneDrive one("controller", std::string(kind) + " medium=solid-state");
     one.device().logs = logs;
     const Schema::PhysicalDrive& drive = one.read();
     EXPECT_EQ(drive.getValueFor(ATTR_NAME_EXINFO_SUPPORTED_LOG_PAGE_LIST), list);
