@@ -99,9 +99,9 @@ TEST(DriveHealth, StaysAnEraseWhenTheControllerDoesNotSayHowFarItIs) {
 TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   const struct {
     std::string kind;
-    std::uint8_t question, let_go;
-  } kinds[] = {{"sas-drive", 0x03, 0x48}, {"sata-drive", 0x85, 0x85}};
-  for (const auto& [kind, question, let_go] : kinds) {
+    std::uint8_t question;
+  } kinds[] = {{"sas-drive", 0x03}, {"sata-drive", 0x85}};
+  for (const auto& [kind, question] : kinds) {
     const auto ask = [&](const char* state, std::optional<Fault> fault = {}) {
       OneDrive drive(old_controller, kind + " state=" + state);
       drive.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
@@ -127,6 +127,11 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
                         {ATTR_NAME_ERASE_PERCENT_COMPLETE, "40"}});
   drive.machine->traffic.disturb(Fault::cut_short, scsi(0x03));
   EXPECT_EQ(value_of(drive.read(), ATTR_NAME_STATUS), "UNKNOWN");
+
+  OneDrive let_go(old_controller, "sas-drive state=erase-failed");
+  let_go.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+  let_go.machine->traffic.answer(scsi(0x48), {});
+  EXPECT_EQ(value_of(let_go.read(), ATTR_NAME_STATUS), "OK");
 }
 
 TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {
