@@ -368,6 +368,12 @@ TEST(DriveSanitize, IsToldByTheDriveWhereTheControllerCannot) {
   OneDrive sata(old_controller, "sata-drive");
   sata.device().logs[0xD000] = page;
   expect(sata.read(), of_page);
+
+  OneDrive known(old_controller, "sata-drive");
+  add<payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1>(known.machine->device<KestroArray>("controller"),
+                                                           {.bFlags1 = 1 << 2});
+  known.device().logs[0xD000] = page;
+  expect(known.read(), {{ATTR_NAME_SANITIZE_ERASE_SUPPORTED, "FALSE"}});  // as the controller says
 }
 
 }  // namespace
