@@ -428,6 +428,27 @@ TEST(ReadDrive, KeepsWhoItIsWhenTheControllerCannotTell) {
                {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
 }
 
+TEST(ReadDrive, BoundsWhatItIsTold) {
+  const std::string_view gates[] = {ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED,
+                                    ATTR_NAME_MULTI_PATH_SUPPORTED,
+                                    ATTR_NAME_HBA_MIXED_MODE_SUPPORTED,
+                                    ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT,
+                                    ATTR_NAME_ENCRYPTION_ENABLED,
+                                    ATTR_NAME_SED_INFO_SUPPORTED,
+                                    ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED,
+                                    ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT};
+  OneDrive host;
+  for (const std::string_view gate : gates) host.controller->PublishFlag(gate, true);
+  host.machine->device<ScsiDevice>("sas-drive").tells = [](Status& s) {
+    s = record_at<Status>(std::vector<std::uint8_t>(sizeof s, 0xFF));
+  };
+  host.read();
+  EXPECT_EQ(host.drive->getValueFor(ATTR_NAME_SERIAL_NUMBER).size(), 40);
+  host.expect({{ATTR_NAME_BAY, "UNKNOWN"},
+               {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "8"},
+               {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
+}
+
 TEST(ReadDrive, TakesNoSerialNumberForAnotherThatTheDriveDidNotTell) {
   OneDrive host;
   host.drive->Clear();
