@@ -27,11 +27,17 @@ constexpr FeatureFlag<Drives> drives[] = {
 using Arrays = payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1;
 constexpr FeatureFlag<Arrays> arrays[] = {{names::ATTR_NAME_4K_RAID_SUPPORTED, bit<&Arrays::bFlags2, 5>, never}};
 
+using Background = payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1;
+constexpr FeatureFlag<Background> background[] = {{names::ATTR_NAME_CONTROLLER_SANITIZE_SUPPORTED,
+                                                   bit<&Background::bFlags1, 2>,
+                                                   bit<&Identify::dwExtraControllerFlags, 11>}};
+
 }  // namespace
 
 void publishPhysicalDriveInfo(const ControllerReplies& replies) {
   publish(replies, drives);
   publish(replies, arrays);
+  publish(replies, background);
   // Only the maker's own controllers know the maker's own drives.
   replies.controller.PublishFlag(
       names::ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT,
