@@ -67,7 +67,7 @@ TEST(ReadDrive, TellsAllOfAHealthyOne) {
                {ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"},
                {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, "TRUE"},
                {ATTR_NAME_PORT, "1I"},
-               {ATTR_NAME_BOX, "1"},
+               {ATTR_NAME_BOX, "0"},
                {ATTR_NAME_BAY, "7"},
                {ATTR_NAME_MULTI_DOMAIN_STATUS, "OK"},
                {ATTR_NAME_SERIAL_NUMBER, "S1"},
@@ -225,7 +225,7 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
        {{ATTR_NAME_MULTI_DOMAIN_PATHS, " "},  // two
         {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "2"},
         {ATTR_NAME_MULTI_DOMAIN_PATH_ACTIVE_PATH, "1"},
-        {ATTR_NAME_MULTI_DOMAIN_PATH_0, "1I:1:1"},
+        {ATTR_NAME_MULTI_DOMAIN_PATH_0, "1I:0:1"},
         {ATTR_NAME_MULTI_DOMAIN_PATH_1, "2I:2:1"},
         {ATTR_NAME_MULTI_DOMAIN_STATUS, "PATH_FAILURE"}},
        several_paths},
@@ -235,7 +235,7 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
       {beside_memory(6), {{ATTR_NAME_LOCATION_HINT, "FARTHEST_FROM_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "CLOSEST_TO_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "NONE"}}},
-      {[](Status& s) { s.bPhysicalBay = 7; }, {{ATTR_NAME_LOCATION_HINT, "NONE"}}, special_model},
+      {[](Status& s) { s.bPhysicalBox = 1, s.bPhysicalBay = 7; }, {{ATTR_NAME_LOCATION_HINT, "NONE"}}, special_model},
   });
 }
 
