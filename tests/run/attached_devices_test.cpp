@@ -152,12 +152,51 @@ TEST_F(DrivePackage, OffersNoDriveThatIsNotWellNorWorksWithOneThatIsNot) {
     EXPECT_NE(output.find(reason), std::string::npos) << output;
   }
 
-  const Machine machine{"controller\nsas-drive\ncontroller\nsas-drive"};
+  const Machine machine{"controller\nenclosure\nsas-drive\ncontroller\nenclosure\nsas-drive"};
   machine->traffic.disturb(
       Fault::timed_out,
       [](const Passage& asked) { return asked.device == "controller" && simulator::bmic(0xC1)(asked); }, 100000);
   EXPECT_EQ(discovery(), Drives{"1I:1:1 SA01"});
   EXPECT_NE(output.find(itself + " of Kestro Array ZANTRO 0800 in Slot 1: NOT_OK\n"), std::string::npos) << output;
+}
+
+/// Whatever goes wrong on the second controller: the run ends, the first one's drives are offered, and of the second's
+/// own ones none that isn't well.
+TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
+  constexpr const char* host = R"(
+    controller
+    enclosure
+    sas-drive
+    sas-drive
+    controller
+    enclosure
+    sas-drive firmware=BAD1 state=failed
+    sas-drive firmware=BAD2 state=erasing
+    sas-drive firmware=GOOD
+    enclosure fan=failed
+    sas-drive firmware=BAD3
+    sas-drive firmware=BAD4
+    enclosure-processor)";
+  const std::set<std::string> undisturbed = {"controller", "sas-drive", "sas-drive-2"};
+  using Command = std::pair<std::string, simulator::Bytes>;
+  std::set<Command> commands;
+  {
+    const Machine machine{host};
+    EXPECT_EQ(discovery().size(), 3);
+    for (const Passage& passage : machine->traffic.log())
+      if (!undisturbed.contains(passage.device)) commands.emplace(passage.device, passage.block);
+  }
+  EXPECT_GT(commands.size(), 30);
+  for (const Command& command : commands)
+    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
+      SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
+      const Machine machine{host};
+      machine->traffic.disturb(
+          fault, [&](const Passage& passage) { return Command(passage.device, passage.block) == command; }, 1000);
+      const Drives offered = discovery();
+      EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
+      for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
+    }
 }
 
 }  // namespace
