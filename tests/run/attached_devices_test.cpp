@@ -179,12 +179,17 @@ TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
     enclosure-processor)";
   const std::set<std::string> undisturbed = {"controller", "sas-drive", "sas-drive-2"};
   using Command = std::pair<std::string, simulator::Bytes>;
+  const auto command_of = [](const Passage& passage) {
+    simulator::Bytes block = passage.block;
+    block.resize(7);  // how much the reply may hold differs from run to run
+    return Command(passage.device, block);
+  };
   std::set<Command> commands;
   {
     const Machine machine{host};
     EXPECT_EQ(discovery().size(), 3);
     for (const Passage& passage : machine->traffic.log())
-      if (!undisturbed.contains(passage.device)) commands.emplace(passage.device, passage.block);
+      if (!undisturbed.contains(passage.device)) commands.insert(command_of(passage));
   }
   EXPECT_GT(commands.size(), 30);
   for (const Command& command : commands)
@@ -192,7 +197,7 @@ TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
       SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
       const Machine machine{host};
       machine->traffic.disturb(
-          fault, [&](const Passage& passage) { return Command(passage.device, passage.block) == command; }, 1000);
+          fault, [&](const Passage& passage) { return command_of(passage) == command; }, 1000);
       const Drives offered = discovery();
       EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
       for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;

@@ -69,6 +69,7 @@ bool ArrayController::IsOFADelayedOrPending(const Core::AttributeSource& control
 void ArrayController::UpdateWith(const Core::Device& found) {
   Clear();
   const auto& controller = dynamic_cast<const ArrayController&>(found);
+  setMaxUnits(controller);
   support = controller.support;
   questions = controller.questions;
 }
