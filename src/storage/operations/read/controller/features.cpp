@@ -142,6 +142,7 @@ void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishControllerBackupInfo(replies);
   publishPowerMode(replies);
   publishOrthwickInfo(replies);
+  publishConnectivityInfo(replies);
   publishCommandInfo(replies);
   publishOOBSupport(replies);
   publishIdentifyControllerSupportInfo(replies);

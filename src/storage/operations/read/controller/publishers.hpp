@@ -27,8 +27,8 @@ bool publishHealth(const ControllerReplies& replies);
 void publishRebootStatus(const ControllerReplies& replies);
 
 // What it can do (features.cpp), with its power modes (power_mode.cpp), the ways to it that don't lead through the host
-// (out_of_band.cpp), firmware that it takes over while it works (activation.cpp) and the drives whose keys it holds
-// (managed_drives.cpp).
+// (out_of_band.cpp), firmware that it takes over while it works (activation.cpp), the drives whose keys it holds
+// (managed_drives.cpp) and its wiring (connectivity.cpp).
 void publishExpansionAbility(const ControllerReplies& replies);
 void publishControllerFeatureInfo(const ControllerReplies& replies);
 void publishPowerMode(const ControllerReplies& replies);
@@ -36,6 +36,7 @@ void publishOOBSupport(const ControllerReplies& replies);
 void publishOOBInfo(Schema::ArrayController& controller);
 void publishOFAStatusInfo(const ControllerReplies& replies);
 void publishManagedSEDInfo(const ControllerReplies& replies);
+void publishConnectivityInfo(const ControllerReplies& replies);
 
 // Encryption by the controller (encryption.cpp), with what it has to be asked for (encryption_queries.cpp).
 void publishEncryptionInfo(const ControllerReplies& replies);
