@@ -45,6 +45,7 @@ class KestroArray : public Adapter {
   const Firmware& firmware() const { return firmware_; }
 
  private:
+  void add_connector(const std::string& connector);
   Answer bmic(const Command& command);
   Answer tell(const Command& command) const;
   Answer identify_controller();
@@ -61,6 +62,7 @@ class KestroArray : public Adapter {
     bool operator==(const Place&) const = default;
   };
 
+  std::vector<std::string> connectors_;
   std::vector<const Enclosure*> enclosures_;
   std::vector<Place> places_;  ///< of the attached devices
   std::string model_;

@@ -8,4 +8,7 @@ namespace Operations {
 // What kind of drive it is (kind.cpp).
 void publishKind(const DriveReply& reply);
 
+// The ports that it hangs on (connectors.cpp).
+void publishConnectors(const DriveReply& reply);
+
 }  // namespace Operations

@@ -13,6 +13,7 @@ void read_drive(Schema::PhysicalDrive& drive) {
   const auto status = ask<IdentifyPhysicalDriveTrait>(drive);
   const DriveReply reply{drive, *controller, *status};
   publishKind(reply);
+  if (status) publishConnectors(reply);
 }
 
 const Core::OperationRows rows = {{names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read, on<read_drive>}};
