@@ -27,33 +27,51 @@ double processor_time(Work&& work) {
   return 1000.0 * static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC;
 }
 
-void take_inventory(std::size_t controllers) {
+std::size_t count(const std::string& text, std::string_view word) {
+  std::size_t found = 0;
+  for (std::size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) ++found;
+  return found;
+}
+
+/// Prints a line about hosts with that many devices, each of which has the word in the listing.
+void take_inventory(std::size_t devices, std::string_view word, const std::string& lines) {
   const TemporaryFolder folder;
-  {
-    std::ofstream host(folder / "host");
-    for (std::size_t i = 0; i < controllers; ++i)
-      host << "controller driver="
-           << (i < controllers_per_driver       ? "native"
-               : i < 2 * controllers_per_driver ? "native-pqi"
-                                                : "legacy")
-           << "\nsas-drive\nsata-drive\n";
-  }
+  std::ofstream(folder / "host") << lines;
   const Machine machine{std::filesystem::path(folder / "host")};
   std::string words[] = {"benchmark", "--inventory", "--source", SOURCE_FOLDER "/sample", "--log-dir", folder.path()};
   std::vector<char*> arguments;
-  for (std::string& word : words) arguments.push_back(word.data());
+  for (std::string& each : words) arguments.push_back(each.data());
 
   std::ostringstream listing;
   std::streambuf* const terminal = std::cout.rdbuf(listing.rdbuf());
   const double time = processor_time([&] { esxi_flash(static_cast<int>(arguments.size()), arguments.data()); });
   std::cout.rdbuf(terminal);
 
-  std::size_t listed = 0;
-  for (std::size_t at = 0; (at = listing.str().find("\n* Kestro Array ", at)) != std::string::npos; ++at) ++listed;
+  const double number = static_cast<double>(devices);
   const std::size_t commands = machine->traffic.log().size();
-  std::printf("%11zu %6zu %12.1f ms %12.2f ms %8zu %18.1f\n", controllers, listed, time,
-              time / static_cast<double>(controllers), commands,
-              static_cast<double>(commands) / static_cast<double>(controllers));
+  std::printf("%11zu %6zu %12.1f ms %12.2f ms %8zu %14.1f\n", devices, count(listing.str(), word), time, time / number,
+              commands, static_cast<double>(commands) / number);
+}
+
+void take_inventory_of_controllers(std::size_t controllers) {
+  std::string lines;
+  for (std::size_t i = 0; i < controllers; ++i) {
+    const char* const driver = i < controllers_per_driver       ? "native"
+                               : i < 2 * controllers_per_driver ? "native-pqi"
+                                                                : "legacy";
+    lines += std::string("controller driver=") + driver + "\nsas-drive\nsata-drive\n";
+  }
+  take_inventory(controllers, "\n* Kestro Array ", lines);
+}
+
+void take_inventory_of_drives(std::size_t drives_per_controller) {
+  constexpr std::size_t controllers = 8;
+  std::string lines;
+  for (std::size_t i = 0; i < controllers; ++i) {
+    lines += "controller\n";
+    for (std::size_t drive = 0; drive < drives_per_controller; ++drive) lines += "sas-drive\n";
+  }
+  take_inventory(controllers * drives_per_controller, "| SAS ", lines);
 }
 
 void flash() {
@@ -87,8 +105,11 @@ void flash() {
 }  // namespace
 
 int main() try {
-  std::puts("An inventory run\ncontrollers  found   processor time  for each one  commands  for each controller");
-  for (const std::size_t controllers : {1, 8, 64}) take_inventory(controllers);
+  constexpr char headings[] = "  found   processor time  for each one  commands  for each one";
+  std::printf("An inventory run\ncontrollers%s\n", headings);
+  for (const std::size_t controllers : {1, 8, 64}) take_inventory_of_controllers(controllers);
+  std::printf("\nAn inventory run with 8 controllers (1 s at most for 800 drives)\n     drives%s\n", headings);
+  for (const std::size_t drives : {1, 10, 100}) take_inventory_of_drives(drives);
   std::printf("\nThe flash of an image of %zu MiB\n", image_size >> 20);
   flash();
 } catch (const std::exception& error) {

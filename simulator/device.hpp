@@ -58,6 +58,8 @@ class Device {
 
   /// How a controller that the device hangs on reports it.
   virtual void describe(payload::PHYSICAL_DRIVE_STATUS&) const {}
+  /// How a controller that erases it says how far it is.
+  virtual std::uint16_t erase_word() const { return 0; }
   /// The declared bay that it sits in; 0: the next free one.
   std::uint8_t bay() const { return declaration_.number("bay", 0); }
   /// A test can change what a controller reports.

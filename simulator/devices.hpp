@@ -9,6 +9,7 @@ namespace simulator {
 
 std::unique_ptr<Device> make_sas_drive(Declaration& declaration);
 std::unique_ptr<Device> make_sata_drive(Declaration& declaration);
+std::unique_ptr<Device> make_tape_drive(Declaration& declaration);
 std::unique_ptr<Device> make_enclosure_processor(Declaration& declaration);
 std::unique_ptr<Device> make_enclosure(Declaration& declaration);
 std::unique_ptr<Device> make_expander(Declaration& declaration);

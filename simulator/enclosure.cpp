@@ -17,17 +17,26 @@ Enclosure::Enclosure(Declaration& declaration)
       heat_(declaration.choose<std::uint8_t>("temperature", {{"ok", 0}, {"warning", 0x01}, {"critical", 0x02}})) {}
 
 Enclosure::Status Enclosure::status() const {
-  constexpr std::uint8_t fan_temperature_and_power = 0b1011;
+  constexpr std::uint8_t fan_temperature_and_power = 0b1011, enclosure_services = 0x0D, first_path = 0b1;
   Status status{
+      .boxInquiryData = {.bPeripheralType = enclosure_services},
       .bInquiryValid = 1,
       .bPhysicalBox = box_ ? box_ : static_cast<std::uint8_t>(index + 1),
       .alarmData = {.bAlarmStatus = alarms_, .bTempStatus = heat_, .bValidAlarmBits = fan_temperature_and_power},
-      .bBayCount = bays_};
+      .bBayCount = bays_,
+      .dwTotalStructureLength = sizeof(Status),
+      .wMaximumPhysicalDevicesSupported = 256,
+      .dwFixedStructureLength = offsetof(Status, reserved1),
+      .bActiveConnectorMap = first_path,
+      .bConnectorMap = first_path};
+  status.bMultiPathBox1 = status.bPhysicalBox;
   put(status.boxInquiryData.sVendorID, "SIMULATE");
   put(status.boxInquiryData.sProductID, model_);
   put(status.boxInquiryData.sProductRevision, firmware_);
   put(status.sChassisSerialNumber, serial_);
   put(status.sPhysicalPort, port_);
+  put(status.bMultiPathPort[0].text, port_);
+  put(status.bLongConnectorName[0].text, port_);
   return status;
 }
 

@@ -32,7 +32,12 @@ class Expander : public Adapter {
     return {std::move(response)};
   }
 
-  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override { status.bDeviceType = 5; }
+  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
+    status.bDeviceType = 5;
+    put(status.sDriveModel, "SIMULATE");
+    put(status.sDriveSerialNumber, "EXPANDER36");  // its model stands there
+    put(status.sDriveFirmwareRevision, "1.00");
+  }
 
  private:
   void describe_phy(std::uint8_t phy, Bytes& response) const {

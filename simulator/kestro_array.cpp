@@ -42,6 +42,14 @@ std::uint8_t kind_of(const Device& device) {
   return status.bDeviceType;
 }
 
+/// The answer to an INQUIRY of one of its pages, or to a standard one; empty from a device that takes none.
+template <class T>
+T inquire(Device& device, std::uint8_t page = 0) {
+  const std::uint8_t block[] = {0x12, page != 0, page, 0, sizeof(T) - 1, 0};
+  return record_at<T>(device.execute({.block = block, .wanted = sizeof(T) - 1}).data);
+}
+bool is_disk(Device& device) { return inquire<payload::SCSI_STANDARD_INQUIRY_DATA>(device).deviceInfo.bytes[0] == 0; }
+
 KestroArray::PciIdentity pci_identity(const std::string& text) {
   unsigned ids[4];
   if (std::sscanf(text.c_str(), "%4x:%4x:%4x:%4x", &ids[0], &ids[1], &ids[2], &ids[3]) != 4)
@@ -137,6 +145,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
     case 0x65: return sense_bus_parameters(command.block[5]);
     case 0x68: return pass_on(command);
+    case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
     case 0x98:
     case 0x99: return {};  // pause and resume background activity
     case 0x9A:             // look for a device again
@@ -144,6 +153,7 @@ Answer KestroArray::bmic(const Command& command) {
                                                                                       : Answer::refusal(invalid_field);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
+    case 0xE5: return sense_erase_progress();
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
     default: return command.block[0] == 0x26 ? tell(command) : Answer::refusal(invalid_opcode);
   }
@@ -168,9 +178,15 @@ Answer KestroArray::identify_controller() {
   put(data.sProductID, model_);
   data.wMaximumPhysicalDevicesSupported = 256;
   data.wOffsetToExtendedDrivePresentMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
-  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
-    if (is_drive(kind_of(*attached_[number]))) data.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
-  data.bEnclosureCount = static_cast<std::uint8_t>(enclosures_.size());
+  constexpr std::size_t no_disks = 32;  // where their set begins, behind that of all drives
+  data.wOffsetToExtendedNonDiskMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1) + no_disks;
+  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number) {
+    if (!is_drive(kind_of(*attached_[number]))) continue;
+    const auto bit = static_cast<std::uint8_t>(1 << number % 8);
+    data.reserved1[number / 8] |= bit;
+    if (!is_disk(*attached_[number])) data.reserved1[no_disks + number / 8] |= bit;
+  }
+  data.bEnclosureCount += static_cast<std::uint8_t>(enclosures_.size());
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
@@ -194,35 +210,67 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
   std::ranges::fill(status.bConnectorInfo, std::uint8_t{0xFF});
   status.bConnectorInfo[0] =
       static_cast<std::uint8_t>(std::ranges::find(connectors_, field_text(status.sPhysicalPort)) - connectors_.begin());
+  std::ranges::copy(attached_[number]->sas_address(), status.bWWID);
+  put(status.bMultiPathPort[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  put(status.bLongConnectorName[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
+  status.bMultiPathBox[0] = status.bPhysicalBox;
   attached_[number]->describe(status);
   if (attached_[number]->tells) attached_[number]->tells(status);
   return {bytes_of(status)};
 }
 
+/// The controller asks the device for all that it tells about itself.
+Answer KestroArray::inquire_specially(std::size_t number) const {
+  if (number >= attached_.size()) return Answer::refusal(invalid_field);
+  constexpr std::uint8_t serial_number = 0x80;
+  Device& device = *attached_[number];
+  payload::PASS_THROUGH_SPECIAL_INQUIRY reply{
+      .standardInquiryResponse = inquire<payload::SCSI_STANDARD_INQUIRY_DATA>(device),
+      .deviceInformationResponse = inquire<payload::SCSI_DEVICE_INFORMATION>(device, serial_number),
+      .vendorInquiryResponse = inquire<payload::SCSI_VENDOR_INQUIRY_DATA>(device)};
+  return {bytes_of(reply)};
+}
+
 Answer KestroArray::sense_bus_parameters(std::size_t index) const {
+  constexpr std::uint8_t reached_by_scsi = 3;
   if (index >= enclosures_.size()) return {Bytes(sizeof(Enclosure::Status))};
   Enclosure::Status status = enclosures_[index]->status();
   status.wOffsetToExtendedInstalledDriveMap = offsetof(Enclosure::Status, reserved1);
+  status.wOffsetToExtendedBusMap = status.wOffsetToExtendedInstalledDriveMap;
   for (std::size_t number = 0; number < places_.size(); ++number) {
     if (places_[number].enclosure != enclosures_[index]) continue;
     const std::uint8_t kind = kind_of(*attached_[number]);
     if (kind == an_expander && status.bExpanderCount < std::size(status.wExpanderDeviceNumbers))
       status.wExpanderDeviceNumbers[status.bExpanderCount++] = static_cast<std::uint16_t>(number);
-    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers))
+    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers)) {
+      status.bSEPDeviceTypes[status.bSEPCount] = reached_by_scsi;
       status.wSEPDeviceNumbers[status.bSEPCount++] = static_cast<std::uint16_t>(number);
-    else
+    } else
       status.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
   }
   if (enclosures_[index]->tells) enclosures_[index]->tells(status);
   return {bytes_of(status)};
 }
 
+Answer KestroArray::sense_erase_progress() const {
+  payload::ERASE_STATE state{.wOffsetToPhysicalDriveEraseState = offsetof(payload::ERASE_STATE, reserved),
+                             .wMaximumPhysicalDevicesSupported = 256,
+                             .dwTotalStructureLength = sizeof state,
+                             .dwFixedStructureLength = offsetof(payload::ERASE_STATE, reserved)};
+  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
+    std::ranges::copy(bytes_of(le16{attached_[number]->erase_word()}), &state.reserved[2 * number]);
+  return {bytes_of(state)};
+}
+
 Answer KestroArray::report_physical_luns() const {
+  constexpr std::uint8_t no_disk = 1;
   const be32 length = static_cast<std::uint32_t>(attached_.size() * sizeof(ReportedLun));
   Bytes data = bytes_of(length);
   data.resize(8);
   for (std::size_t number = 0; number < attached_.size(); ++number) {
-    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number), .kind = kind_of(*attached_[number])});
+    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number),
+                                             .kind = kind_of(*attached_[number]),
+                                             .flags = is_disk(*attached_[number]) ? std::uint8_t{0} : no_disk});
     data.insert(data.end(), entry.begin(), entry.end());
   }
   return {std::move(data)};

@@ -50,7 +50,9 @@ class KestroArray : public Adapter {
   Answer tell(const Command& command) const;
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number) const;
+  Answer inquire_specially(std::size_t number) const;
   Answer sense_bus_parameters(std::size_t index) const;
+  Answer sense_erase_progress() const;
   Answer report_physical_luns() const;
   Answer collect(const Command& command);
   Answer pass_on(const Command& command);

@@ -15,7 +15,11 @@ constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
 }  // namespace
 
 std::unique_ptr<Device> make_sas_drive(Declaration& declaration) {
-  return std::make_unique<ScsiDevice>(declaration, healthy);
+  auto drive = std::make_unique<ScsiDevice>(declaration, healthy);
+  constexpr std::uint8_t percent_used = 1, hours = 100;
+  drive->logs = {{0x1100, {0x11, 0, 0, 8, 0, 1, 3, 4, 0, 0, 0, percent_used}},
+                 {0x1500, {0x15, 0, 0, 16, 0, 0, 3, 12, 0, 0, hours * 60 / 256, hours * 60 % 256}}};
+  return drive;
 }
 
 }  // namespace simulator

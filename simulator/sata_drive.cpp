@@ -38,7 +38,11 @@ void put_words(Bytes& data, std::size_t offset, std::size_t width, std::string_v
 
 class SataDrive : public ScsiDevice {
  public:
-  explicit SataDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {}
+  explicit SataDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {
+    constexpr std::uint8_t percent_used = 1, hours = 100;
+    (logs[0x0401] = Bytes(block_size))[16] = hours;
+    (logs[0x0407] = Bytes(block_size))[8] = percent_used;
+  }
 
   Answer execute(const Command& command) override {
     return command.block[0] == 0x85 ? pass_through(command) : ScsiDevice::execute(command);
@@ -50,7 +54,10 @@ class SataDrive : public ScsiDevice {
 
     Answer answer;
     bool done = true;
+    std::uint16_t count = 0, lba = 0;
     switch (block.command) {
+      case 0x2F: done = read_log(block, answer.data); break;
+      case 0xB4: done = tell_sanitize_status(count, lba); break;
       case 0xEC: answer.data = identify(); break;
       case 0x92: done = download(block, command.sent); break;
       default: done = false;
@@ -63,6 +70,9 @@ class SataDrive : public ScsiDevice {
       answer.command_status = 1;
       answer.sense = {0x72, key, 0x00, 0x1D, 0, 0, 0, 14, 0x09, 0x0C, 0, done ? std::uint8_t{0} : aborted};
       answer.sense.resize(22);
+      answer.sense[12] = static_cast<std::uint8_t>(count >> 8);
+      answer.sense[15] = static_cast<std::uint8_t>(lba);
+      answer.sense[17] = static_cast<std::uint8_t>(lba >> 8);
       answer.sense[21] = done ? ready : ready_with_error;
     }
     return answer;
@@ -74,6 +84,28 @@ class SataDrive : public ScsiDevice {
     put_words(data, 46, 8, firmware_.running());
     put_words(data, 54, 40, model_);
     return data;
+  }
+
+  /// The first log says how many pages each of the others has.
+  bool read_log(const AtaPassThrough& block, Bytes& data) const {
+    const std::uint8_t log = block.lba_low[1], page = block.lba_mid[1];
+    if (log == 0) {
+      data.resize(block_size);
+      for (const auto& [number, content] : logs) ++data[2 * (number >> 8)];
+      return true;
+    }
+    const auto found = logs.find(static_cast<std::uint16_t>(log << 8 | page));
+    if (found != logs.end()) data = found->second;
+    return found != logs.end();
+  }
+
+  bool tell_sanitize_status(std::uint16_t& count, std::uint16_t& lba) const {
+    constexpr std::uint16_t runs = 0x4000, last_one_failed = 1;
+    const auto progress = state_->sense().key_specific;
+    if (state_->erase() == DriveState::running) count = runs;
+    lba = state_->erase() == DriveState::failed ? last_one_failed
+                                                : static_cast<std::uint16_t>(progress[1] << 8 | progress[2]);
+    return state_->erase() != DriveState::failed;
   }
 
   /// DOWNLOAD MICROCODE: the count and the offset are numbers of blocks.

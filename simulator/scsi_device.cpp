@@ -51,14 +51,22 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       identity_(identity),
       model_(declaration.get("model", identity.model)),
       serial_(declaration.serial()),
-      firmware_(declaration, identity.firmware, identity.firmware_width) {}
+      firmware_(declaration, identity.firmware, identity.firmware_width) {
+  constexpr std::uint8_t disk = 0x00;
+  if (identity.peripheral_type == disk) state_.emplace(declaration);
+}
 
 Answer ScsiDevice::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
+    case 0x03: {
+      const auto sense = (state_ ? state_->sense() : SenseData{}).fixed();
+      return {{sense.begin(), sense.end()}};
+    }
     case 0x12:
       return inquiry(command, identity_.peripheral_type, identity_.vendor, model_, firmware_.running(), serial_);
     case 0x3B: return write_buffer(command);
+    case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
     case 0x8A: return identity_.rpm ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
     default: return Answer::refusal(invalid_opcode);
@@ -106,6 +114,16 @@ Answer ScsiDevice::write_buffer(const Command& command) {
   return done ? Answer{} : Answer::refusal(invalid_data);
 }
 
+Answer ScsiDevice::log_sense(std::uint8_t log) const {
+  if (log == 0x00) {
+    Bytes list = {0, 0, 0, static_cast<std::uint8_t>(logs.size() + 1), 0};
+    for (const auto& [number, page] : logs) list.push_back(static_cast<std::uint8_t>(number >> 8));
+    return {std::move(list)};
+  }
+  const auto page = logs.find(static_cast<std::uint16_t>(log << 8));
+  return page == logs.end() ? Answer::refusal(invalid_field) : Answer{page->second};
+}
+
 Answer ScsiDevice::transfer_blocks(const Command& command) {
   const auto transfer = record_at<BlockTransfer>(command.block);
   const bool write = transfer.operation == 0x8A;
@@ -130,6 +148,10 @@ void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
   put(status.sDriveSerialNumber, serial_);
   put(status.sDriveFirmwareRevision, firmware_.running());
+  if (!state_) return;
+  status.bDeviceFlags = 1;  // it is there and answers
+  status.dwTotalBlocks = 1'758'174'768;
+  state_->describe(status);
 }
 
 }  // namespace simulator

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
+#include "simulator/drive_state.hpp"
 #include "simulator/firmware.hpp"
 
 namespace simulator {
@@ -28,11 +30,17 @@ class ScsiDevice : public Device {
 
   Answer execute(const Command& command) override;
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override;
+  std::uint16_t erase_word() const override { return state_ ? state_->erase_word() : std::uint16_t{0}; }
 
   const Firmware& firmware() const { return firmware_; }
 
+  /// What it keeps of itself, by the log's number in the upper and the page's in the lower byte, for a test to change.
+  /// The list of the logs isn't one of them.
+  std::map<std::uint16_t, Bytes> logs;
+
  protected:
   Answer write_buffer(const Command& command);
+  Answer log_sense(std::uint8_t log) const;
   /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
   Answer transfer_blocks(const Command& command);
 
@@ -40,6 +48,7 @@ class ScsiDevice : public Device {
   std::string model_;
   std::string serial_;
   Firmware firmware_;
+  std::optional<DriveState> state_;  ///< of a disk
   std::map<std::uint64_t, Bytes> blocks_;
 };
 

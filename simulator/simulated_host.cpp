@@ -23,7 +23,7 @@ struct Kind {
 };
 constexpr Kind behind_a_controller[] = {
     {"sas-drive", make_sas_drive}, {"sata-drive", make_sata_drive}, {"enclosure-processor", make_enclosure_processor},
-    {"expander", make_expander},   {"enclosure", make_enclosure},
+    {"expander", make_expander},   {"enclosure", make_enclosure},   {"tape-drive", make_tape_drive},
 };
 
 class Node : public host::DeviceNode {

@@ -54,6 +54,16 @@ void Traffic::disturb(Fault fault, Match match, unsigned times) {
   disturbances_.push_back({fault, std::move(match), times});
 }
 
+void Traffic::answer(Match match, Answer answer) {
+  const std::lock_guard lock(mutex_);
+  answers_.emplace_back(std::move(match), std::move(answer));
+}
+
+const Answer* Traffic::answer_for(const Passage& passage) const {
+  const auto prepared = std::ranges::find_if(answers_, [&](const auto& each) { return each.first(passage); });
+  return prepared == answers_.end() ? nullptr : &prepared->second;
+}
+
 std::vector<Passage> Traffic::log() const {
   const std::lock_guard lock(mutex_);
   return log_;
@@ -95,7 +105,8 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
     return std::nullopt;
   }
 
-  Answer answer = fault == Fault::ignored ? Answer{} : execute();
+  const Answer* const prepared = answer_for(passage);
+  Answer answer = fault == Fault::ignored ? Answer{} : prepared ? *prepared : execute();
   if (fault == Fault::nonsense) distort(answer, command.wanted);
   if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
   if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;

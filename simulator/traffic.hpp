@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "simulator/device.hpp"
@@ -53,6 +54,9 @@ class Traffic {
   /// The fault befalls the next `times` commands that match.
   void disturb(Fault fault, Match match, unsigned times = 1);
 
+  /// From now on the commands that match are answered so, whatever the device would say.
+  void answer(Match match, Answer answer);
+
   std::vector<Passage> log() const;
 
   /// Returns when a command hangs in a driver.
@@ -76,10 +80,12 @@ class Traffic {
   };
   std::optional<Answer> pass(const Device& device, const Command& command, const std::function<Answer()>& execute);
   std::optional<Fault> fault_for(const Passage& passage);
+  const Answer* answer_for(const Passage& passage) const;
 
   mutable std::mutex mutex_;
   std::condition_variable change_;
   std::vector<Disturbance> disturbances_;
+  std::vector<std::pair<Match, Answer>> answers_;
   std::vector<Passage> log_;
   bool hanging_ = false;
   bool ended_ = false;

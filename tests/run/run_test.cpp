@@ -186,7 +186,8 @@ TEST_F(SamplePackage, SaysWhyItFlashesNothing) {
   const Machine machine{"controller firmware=5.00"};
   machine->traffic.disturb(Fault::timed_out, simulator::any_command(), 100000);
   EXPECT_EQ(run({"--silent"}), 7) << output;
-  EXPECT_NE(output.find("* Kestro Array ZANTRO 0800 in Slot UNKNOWN\n\nReason:\nRequires device"), std::string::npos)
+  EXPECT_NE(output.find("* Kestro Array ZANTRO 0800 in Slot UNKNOWN\n   Status: COMMUNICATION_FAILED\n\nReason:\n"),
+            std::string::npos)
       << output;
 }
 

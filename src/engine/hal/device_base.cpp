@@ -31,6 +31,12 @@ Health all_ok(const DeviceBase::Devices& devices) {
 
 }  // namespace
 
+std::string Health::word() const {
+  const std::string first_line = status.substr(0, status.find('\n'));  // a controller's goes on about its cache
+  constexpr std::string_view prefix = "ATTR_VALUE_STATUS_";
+  return first_line.starts_with(prefix) ? first_line.substr(prefix.size()) : first_line;
+}
+
 DeviceBase::DeviceBase(std::string id, StorageApiInterface* interface) : id_(std::move(id)), interface_(interface) {
   if (is_controller(type())) controller_ = this;
 }
@@ -77,12 +83,12 @@ std::string DeviceBase::toStr() const {
 }
 
 Health DeviceBase::isOk() const {
-  if (!interface_) return {false};
+  if (!interface_) return {false, {}, this};
   const DeviceKind::Family& family = DeviceKind::of(type()).family;
   const std::string status = read(family.status);
   bool ok = family.healthy.size() == 0 || Extensions::String::trim(status).empty();
   for (const std::string_view good : family.healthy) ok = ok || status == good;
-  return {ok, status};
+  return {ok, status, this};
 }
 
 Health DeviceBase::areParentsOk() const {
@@ -99,6 +105,13 @@ Health DeviceBase::areAcquaintancesOk() const {
     if (Health health = all_ok(associate->associates_); !health) return health;
     if (Health health = all_ok(associate->children_); !health) return health;
   }
+  return {};
+}
+
+Health DeviceBase::areAllOk() const {
+  for (const auto check :
+       {&DeviceBase::isOk, &DeviceBase::areParentsOk, &DeviceBase::areAssociatesOk, &DeviceBase::areAcquaintancesOk})
+    if (Health health = (this->*check)(); !health) return health;
   return {};
 }
 

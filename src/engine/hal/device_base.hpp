@@ -15,12 +15,15 @@
 
 namespace hal {
 
-/// Whether the devices that were asked about are well. Otherwise `status` is that of the first one that isn't.
+/// Whether the devices that were asked about are well. Otherwise `device` is the first one that isn't.
 struct Health {
   bool ok = true;
   std::string status = {};
+  const DeviceBase* device = nullptr;
 
   explicit operator bool() const { return ok; }
+  /// The status as people read it: "FAILED".
+  std::string word() const;
 };
 
 class DeviceBase : public UniqueInterface, public PrintableInterface {
@@ -72,6 +75,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   Health areAssociatesOk() const;
   /// What the associates are linked to, but for what shares no more than a port with this device.
   Health areAcquaintancesOk() const;
+  /// All of these, in this order.
+  Health areAllOk() const;
 
   /// Links don't own: the root owns the nodes that it adopted. A controller is its own controller; anything else has
   /// that of the device it is linked to.

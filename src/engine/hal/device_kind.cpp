@@ -327,7 +327,8 @@ constexpr DeviceKind kinds[] = {
      {names::ATTR_VALUE_TYPE_PARITY_GROUP},
      {{"Parity Group ", names::ATTR_NAME_PARITY_GROUP_NUMBER}},
      parity_group},
-    {TypePort, "Port", {names::ATTR_VALUE_TYPE_PORT}, {{"Port ", names::ATTR_NAME_PORT_NAME}}, port}};
+    {TypePort, "Port", {names::ATTR_VALUE_TYPE_PORT}, {{"Port ", names::ATTR_NAME_PORT_NAME}}, port},
+    {TypeTapeDrive, "Tape Drive", {names::ATTR_VALUE_TYPE_TAPE_DRIVE}, {{"Tape Drive ", drive_location}}, drive}};
 
 }  // namespace
 

@@ -27,6 +27,7 @@ enum DeviceType {
   TypeMirrorGroup,
   TypeParityGroup,
   TypePort,
+  TypeTapeDrive,
 };
 
 /// The kind's name for a person.

@@ -18,6 +18,7 @@ namespace KestroComponent {
 
 using Extensions::String::times;
 using hal::DeviceBase;
+using hal::FlashDeviceBase;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::Disk;
 using hal::FlashDevice::SEP;
@@ -49,10 +50,12 @@ constexpr char introduction[] =
     "so it can be invalidated by moving a disk to a different controller.\n";
 
 constexpr char controller_headings[] =
-    " Controller Type |   Controller Name   | Slot |    Serial Number     | Firmware  |   Bus   | Domain  | Function | Device  ";
+    " Controller Type |   Controller Name   | Slot |    Serial Number     | Firmware  |   Bus   | Domain  | Function | Device  |  Status  ";
 constexpr char processor_headings[] = "    SEP Model      |  FW  |    Serial Number     |  Location   ";
 constexpr char drive_headings[] =
-    "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   ";
+    "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   |  Status  ";
+constexpr char other_headings[] =
+    "   Device   |       Model       |  FW  |    Serial Number     |  Location   |  Status  ";
 // clang-format on
 
 /// Devices in rows below their headings. A column is as wide as its longest text.
@@ -97,13 +100,15 @@ class Table {
 
 std::string or_dashes(const std::string& text, std::size_t count) { return text.empty() ? times("-", count) : text; }
 
-/// "1I:2:3"; dashes when the port isn't known.
+/// "1I:2:3", or less for what has no bay; dashes when the port isn't known.
 std::string location(const DeviceBase& device, std::string_view port, std::initializer_list<std::string_view> others) {
   std::string text = device.getAttr(port);
   if (text.empty()) return times("-", 11);
   for (const std::string_view part : others) text += ":" + device.getAttr(part);
-  return text;
+  return text.substr(0, text.find_last_not_of(':') + 1);
 }
+
+std::string status(const DeviceBase& device) { return or_dashes(device.isOk().word(), 8); }
 
 Table::Row describe(const Ctrl& controller) {
   return {hal::toStr(controller.type()),
@@ -114,7 +119,8 @@ Table::Row describe(const Ctrl& controller) {
           controller.getAttr(names::ATTR_NAME_PCI_BUS),
           or_dashes(controller.getAttr(names::ATTR_NAME_PCI_DOMAIN), 7),
           or_dashes(controller.getAttr(names::ATTR_NAME_PCI_FUNCTION), 8),
-          or_dashes(controller.getAttr(names::ATTR_NAME_PCI_DEVICE), 7)};
+          or_dashes(controller.getAttr(names::ATTR_NAME_PCI_DEVICE), 7),
+          status(controller)};
 }
 
 Table::Row describe(const SEP& processor) {
@@ -131,13 +137,25 @@ Table::Row describe(const Disk& drive) {
           or_dashes(drive.toStr(Disk::FlashType::deferred), 15),
           drive.firmware(),
           drive.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
-          location(drive, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY})};
+          location(drive, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY}),
+          status(drive)};
+}
+
+/// Whatever else is worth a look.
+Table::Row describe(const FlashDeviceBase& device) {
+  return {hal::toStr(device.type()),
+          or_dashes(device.model(), 16),
+          device.firmware(),
+          device.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
+          location(device, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY}),
+          status(device)};
 }
 
 /// What is below one controller.
 struct Attached {
   std::set<SEP*, UniqueInterface::compare_ptr> processors;
   std::set<Disk*, UniqueInterface::compare_ptr> drives;
+  hal::FlashDevices others;
 };
 using DeviceMap = std::map<Ctrl*, Attached, UniqueInterface::compare_ptr>;
 
@@ -149,6 +167,9 @@ void buildDeviceMap(DeviceBase& node, DeviceMap& map) {
       map[controller].processors.insert(processor);
     if (auto* const drive = dynamic_cast<Disk*>(&node); drive && !drive->model().empty())
       map[controller].drives.insert(drive);
+    const hal::DeviceType type = node.type();
+    if (type == hal::TypeEnclosure || type == hal::TypeDriveCage || type == hal::TypeTapeDrive)
+      map[controller].others.insert(dynamic_cast<FlashDeviceBase*>(&node));
   }
   for (DeviceBase* child : node.getChildren()) buildDeviceMap(*child, map);
 }
@@ -161,6 +182,7 @@ std::string tables(const InstallerState& state, Ctrl* controller, const Attached
   };
   std::string text = "\n" + table(controller_headings, std::initializer_list<Ctrl*>{controller}).closed();
   if (!attached.processors.empty()) text += table(processor_headings, attached.processors).closed();
+  if (!attached.others.empty()) text += table(other_headings, attached.others).closed();
   text += "\n";
   if (!attached.drives.empty()) text += table(drive_headings, attached.drives).toStr();
   return text + "\n";

@@ -47,10 +47,21 @@ std::vector<std::string> titles_of(const FlashDevices& devices) {
   return titles;
 }
 
-void report_left_out(RunContext& run, int outputs, const FlashDevices& devices, const std::string& reason) {
+/// With a line for each that says whose status is to blame: its own, or that of a device it works with.
+std::vector<std::string> titles_with_faults(const FlashDevices& devices) {
+  std::vector<std::string> titles;
+  for (const FlashDeviceBase* device : devices) {
+    titles.push_back(device->title());
+    if (const hal::Health health = device->areAllOk(); !health)
+      titles.back() +=
+          "\n   Status" + (health.device == device ? "" : " of " + health.device->title()) + ": " + health.word();
+  }
+  return titles;
+}
+
+void report_left_out(RunContext& run, int outputs, const std::vector<std::string>& titles, const std::string& reason) {
   log_report(run, outputs,
-             {"The following " + std::to_string(devices.size()) + " device(s) will not be updated", titles_of(devices),
-              reason});
+             {"The following " + std::to_string(titles.size()) + " device(s) will not be updated", titles, reason});
 }
 
 FlashDevices both(const FlashDevices& some, const FlashDevices& others) {
@@ -117,9 +128,9 @@ void filterFlashCandidates(InstallerState& state) {
   log_report(run, engineering, unsupported);
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
     run.logger.printf(logs, "%s\n", restriction.rule.c_str());
-  report_left_out(run, logs, restricted, restriction.rule);
-  report_left_out(run, logs, off_spec, spec.rule);
-  report_left_out(run, everywhere, unhealthy, status.rule);
+  report_left_out(run, logs, titles_of(restricted), restriction.rule);
+  report_left_out(run, logs, titles_of(off_spec), spec.rule);
+  report_left_out(run, everywhere, titles_with_faults(unhealthy), status.rule);
 
   Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
   add_titles(supported.titles, state.dunmar.candidateDrives);
@@ -256,7 +267,7 @@ Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
   targets = find_flashable(targets, filters);
   const std::size_t left = targets.size();
   for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
-    report_left_out(run, logs, filter->dropped, filter->rule);
+    report_left_out(run, logs, titles_of(filter->dropped), filter->rule);
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
   Outcome outcome = drop_silent(run, targets);
   if (left < chosen) outcome.add(downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade);

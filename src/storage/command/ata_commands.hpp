@@ -35,6 +35,18 @@ struct ATALogDirectory {
   le16 pages[256];  ///< of each log; 0: the drive doesn't have it
 };
 
+// Pages of the log with a drive's statistics.
+constexpr std::uint8_t ataStatisticsLog = 0x04;
+struct ATAGeneralStatistics {
+  std::uint8_t others[16];
+  le32 powerOnHours;
+  std::uint8_t flags[4];
+};
+struct ATASolidStateStatistics {
+  std::uint8_t others[8];
+  std::uint8_t percentUsed;
+};
+
 /// One page of a log.
 template <MadeOfBytes Record>
 class ATAReadLogExt : public Query<ATACommand, Record> {

@@ -1,14 +1,17 @@
-// What a RAID controller was asked, with its answers. Operations ask for themselves, each for what it needs, and the
-// controller hears each question once:
+// What a RAID controller or a drive was asked, with its answers. Operations ask for themselves, each for what it needs,
+// and the device hears each question once:
 //
 //   const auto& identify = questions.ask<IdentifyControllerTrait>(controller, run);
 //   if (identify.result()) publish(identify.result()->dwTotalStructureLength);
 #pragma once
 
+#include <concepts>
 #include <map>
 #include <memory>
 #include <tuple>
 #include <typeindex>
+#include <utility>
+#include <vector>
 
 #include "storage/command/controller_command.hpp"
 
@@ -50,4 +53,31 @@ class Questions {
   };
   std::map<Key, Asked> asked_;
   unsigned busy_ = 0;  ///< the run in which it wasn't ready for two minutes: it isn't waited for again
+};
+
+/// The same for what a drive itself is asked. What follows the command's type are the numbers that it is made with:
+///
+///   questions.ask<ATAReadLogExt<WearPage>>(drive, run, 0xB6)
+class DriveQuestions {
+ public:
+  template <class Query, std::integral... Numbers>
+  const Query& ask(typename Query::Device& drive, unsigned run, Numbers... numbers) {
+    constexpr std::uint32_t patience = 15;  // seconds: one that is well answers at once
+    Asked& known = asked_[{typeid(Query), {static_cast<std::uint8_t>(numbers)...}}];
+    if (run == 0 || known.run != run) {
+      auto question = std::make_shared<Query>(static_cast<std::uint8_t>(numbers)...);
+      if constexpr (std::is_base_of_v<CacheSettings, Query>) question->PassThrough(true);
+      question->SetTimeout(patience);
+      (*question)(drive);
+      known = {run, std::move(question)};
+    }
+    return *static_cast<const Query*>(known.question.get());
+  }
+
+ private:
+  struct Asked {
+    unsigned run = 0;
+    std::shared_ptr<const void> question = nullptr;
+  };
+  std::map<std::pair<std::type_index, std::vector<std::uint8_t>>, Asked> asked_;
 };

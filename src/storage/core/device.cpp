@@ -32,23 +32,23 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   std::string key = std::string(found->type()) + ' ' + found->key();
   const auto [first, last] = children_by_key_.equal_range(key);
   const auto known = std::find_if(first, last, [&](const auto& each) { return found->isSame(*each.second); });
-  if (known != last) {
-    Device& child = *known->second;
+  const bool is_known = known != last;
+  Device& child = is_known ? *known->second : *found;
+  assert(!weak_from_this().expired() && "devices are made with std::make_shared");
+  if (!is_known) child.parent_ = weak_from_this();
+  if (Device* const other = foundElsewhere(child)) {
+    if (!is_known) child.parent_.reset();
+    return *other;
+  }
+  child.found_ = reenumeration();
+  if (is_known) {
     child.deleted_ = false;
-    child.found_ = reenumeration();
     if (&child == found.get()) return child;
     child.UpdateWith(*found);
     child.Receive(*found);
     child.settleId();
     return child;
   }
-  assert(!weak_from_this().expired() && "devices are made with std::make_shared");
-  found->parent_ = weak_from_this();
-  if (Device* const other = foundElsewhere(*found)) {
-    found->parent_.reset();
-    return *other;
-  }
-  found->found_ = reenumeration();
   const auto place =
       std::ranges::upper_bound(children_, rank(*found), {}, [&](const auto& each) { return rank(*each); });
   children_.insert(place, found);
@@ -61,7 +61,8 @@ Device* Device::foundElsewhere(const Device& found) const {
   if (reenumeration() == 0) return nullptr;
   const auto [first, last] = tree_->by_id.equal_range(trimmed(found.toStringImpl()));
   for (auto each = first; each != last; ++each)
-    if (const auto device = each->second.lock(); device && device->isValid() && device->found_ == reenumeration())
+    if (const auto device = each->second.lock();
+        device && device.get() != &found && device->isValid() && device->found_ == reenumeration())
       return device.get();
   return nullptr;
 }

@@ -136,7 +136,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// Children stand in ascending order of this, and equal ones in the order in which they were found.
   virtual int rank(const Device& /*child*/) const { return 0; }
 
-  /// The device with the same id that the re-enumeration at work has found already; null when there is none.
+  /// Another device with the same id that the re-enumeration at work has found already; null when there is none.
   Device* foundElsewhere(const Device& found) const;
   void enter(const std::shared_ptr<Tree>& tree);
   void settleId();

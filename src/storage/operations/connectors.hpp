@@ -22,11 +22,33 @@ std::string_view long_connector_name(const Core::Device& controller, const Statu
   return trimmed(field_text(status.bLongConnectorName[path].text));
 }
 
+/// The connector of a path, by the name that the controller has for it.
+template <class Status>
+std::string_view path_connector(const Core::Device& controller, const Status& status, std::uint8_t path) {
+  const std::string_view name = long_connector_name(controller, status, path);
+  return name.empty() && path < most_paths ? trimmed(field_text(status.bMultiPathPort[path].text)) : name;
+}
+
 /// The connector that is in use.
 template <class Status>
 std::string_view connector_name(const Core::Device& controller, const Status& status) {
   const std::string_view name = long_connector_name(controller, status, status.bActivePathNumber);
   return name.empty() ? field_text(status.sPhysicalPort) : name;
+}
+
+inline void publish_port(Core::AttributeSource& device, std::string_view connector) {
+  if (connector == "??")  // the controller doesn't know it
+    device.PublishChoice(names::ATTR_NAME_PORT, "UNKNOWN");
+  else
+    device.Publish(names::ATTR_NAME_PORT, connector);
+}
+
+/// The number of a box or a bay.
+inline void publish_place(Core::AttributeSource& device, std::string_view attribute, std::uint8_t number) {
+  if (number == 0xFF)  // the controller doesn't know it
+    device.PublishChoice(attribute, "UNKNOWN");
+  else
+    device.Publish(attribute, number);
 }
 
 inline std::array<std::uint8_t, most_paths> boxes_on_paths(const payload::PHYSICAL_DRIVE_STATUS& drive) {
@@ -46,9 +68,8 @@ std::vector<Core::AttributeSource> paths_to(const Core::Device& controller, cons
     for (std::uint8_t path = 0; path < most_paths; ++path) {
       const std::uint8_t bit = path_bit(path);
       if (!(present & bit) || ((active & bit) != 0) != wanted) continue;
-      const std::string_view name = long_connector_name(controller, status, path);
       Core::AttributeSource& way = paths.emplace_back();
-      way.Receive(names::ATTR_NAME_PORT, name.empty() ? trimmed(field_text(status.bMultiPathPort[path].text)) : name);
+      way.Receive(names::ATTR_NAME_PORT, path_connector(controller, status, path));
       way.Receive(names::ATTR_NAME_BOX, boxes_on_paths(status)[path]);
       way.PublishChoice(names::ATTR_NAME_MULTI_DOMAIN_STATUS,
                         status.bRedundantPathFailureMap & bit ? "PATH_FAILURE" : "OK");

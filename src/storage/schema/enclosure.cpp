@@ -25,17 +25,19 @@ StorageEnclosure::StorageEnclosure(std::uint8_t box, std::string_view serialNumb
 }
 
 void StorageEnclosure::UpdateWith(const Core::Device& found) {
+  AttachedDevice::UpdateWith(found);
   locations_ = dynamic_cast<const StorageEnclosure&>(found).locations_;
 }
 
-DriveCage::DriveCage(std::uint8_t boxIndex, const std::string& port, DriveMap installedDrives)
-    : AttachedDevice(names::ATTR_VALUE_TYPE_DRIVE_CAGE, "DC", std::to_string(boxIndex) + "0" + port),
-      installedDrives_(std::move(installedDrives)) {
+DriveCage::DriveCage(DriveCageLocation location, std::string_view port)
+    : AttachedDevice(names::ATTR_VALUE_TYPE_DRIVE_CAGE, "DC", (std::to_string(location.boxIndex) + "0").append(port)),
+      location_(std::move(location)) {
   Publish(names::ATTR_NAME_PORT, port);
 }
 
 void DriveCage::UpdateWith(const Core::Device& found) {
-  installedDrives_ = dynamic_cast<const DriveCage&>(found).installedDrives_;
+  AttachedDevice::UpdateWith(found);
+  location_ = dynamic_cast<const DriveCage&>(found).location_;
 }
 
 SEP::SEP(const std::string& handle, const std::string& sasAddress)

@@ -10,33 +10,38 @@
 
 namespace Schema {
 
+/// A box: the index by which its controller is asked about it, and the numbers of the drives in it.
+struct DriveCageLocation {
+  std::uint8_t boxIndex;
+  DriveMap installedDrives;
+};
+
 class StorageEnclosure : public AttachedDevice {
  public:
   /// What is no plain text in the identifier, which tells enclosures apart, is replaced by a checksum.
   StorageEnclosure(std::uint8_t box, std::string_view serialNumber, const std::string& uniqueIdentifier);
 
-  /// Where its controller finds one of its cages: the index by which it is asked about the box.
-  void AddDriveCageLocation(std::uint8_t boxIndex) { locations_.push_back(boxIndex); }
-  const std::vector<std::uint8_t>& driveCageLocationList() const { return locations_; }
+  /// Each becomes a cage.
+  void AddDriveCageLocation(DriveCageLocation location) { locations_.push_back(std::move(location)); }
+  const std::vector<DriveCageLocation>& driveCageLocationList() const { return locations_; }
 
  private:
   void UpdateWith(const Core::Device& found) override;
 
-  std::vector<std::uint8_t> locations_;
+  std::vector<DriveCageLocation> locations_;
 };
 
 /// A group of bays.
 class DriveCage : public AttachedDevice {
  public:
-  DriveCage(std::uint8_t boxIndex, const std::string& port, DriveMap installedDrives);
+  DriveCage(DriveCageLocation location, std::string_view port);
 
-  /// By their numbers.
-  const DriveMap& installedDriveList() const { return installedDrives_; }
+  const DriveCageLocation& location() const { return location_; }
 
  private:
   void UpdateWith(const Core::Device& found) override;
 
-  DriveMap installedDrives_;
+  DriveCageLocation location_;
 };
 
 /// A storage enclosure processor.

@@ -20,10 +20,11 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
                                   {unsupportedForRaid, "UNSUPPORTED_FOR_RAID"}};
   Publish(names::ATTR_NAME_DEVICE_NUMBER, number);
   PublishChoice(names::ATTR_NAME_DRIVE_TYPE, Core::meaning_of(type, types));
+  Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // until it has been read
 }
 
 void PhysicalDrive::UpdateWith(const Core::Device& found) {
-  Clear();
+  AttachedDevice::UpdateWith(found);
   driveType_ = dynamic_cast<const PhysicalDrive&>(found).driveType_;
 }
 

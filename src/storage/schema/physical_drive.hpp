@@ -2,7 +2,7 @@
 #pragma once
 
 #include "storage/command/concrete_devices.hpp"
-#include "storage/command/controller_traits.hpp"
+#include "storage/command/questions.hpp"
 #include "storage/schema/attached_device.hpp"
 
 namespace Schema {
@@ -19,11 +19,20 @@ class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public C
   operator PhysicalDriveAddress() const { return number_; }
   EnDriveType driveType() const { return driveType_; }
 
+  /// Asks the drive itself, and within one re-enumeration nothing twice:
+  ///
+  ///   if (const auto& page = drive.asked<ReadSSMLogPage>().result()) publish(page->percentUsed);
+  template <class Query, class... Numbers>
+  const Query& asked(Numbers... numbers) {
+    return questions_.ask<Query>(*this, reenumeration(), numbers...);
+  }
+
  private:
   void UpdateWith(const Core::Device& found) override;
 
   const std::uint16_t number_;
   EnDriveType driveType_;
+  DriveQuestions questions_;
 };
 
 /// Tapes, and other devices that are no disks.

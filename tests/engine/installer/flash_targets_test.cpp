@@ -58,17 +58,21 @@ TEST_F(FlashCandidates, AreWellAndWorkWithNoneThatIsNot) {
     const char* id;
     std::string_view status;
     const char* candidates;
+    const char* reason;
   } cases[] = {
-      {"adapter", names::ATTR_NAME_SLOT, "ctrl, in array, other, sep, single"},
-      {"ctrl", names::ATTR_NAME_STATUS, "other"},
-      {"array", names::ATTR_NAME_STATUS, "ctrl, other, sep, single"},
-      {"lun", names::ATTR_NAME_STATUS, "ctrl, other, sep, single"},
-      {"sep", names::ATTR_NAME_STATUS, "ctrl, in array, other, single"},
-      {"adapter", names::ATTR_NAME_STATUS, "ctrl, in array, sep, single"},
+      {"adapter", names::ATTR_NAME_SLOT, "ctrl, in array, other, sep, single", ""},
+      {"ctrl", names::ATTR_NAME_STATUS, "other", " in Slot )\n   Status of  in Slot : FAILED\n"},
+      {"array", names::ATTR_NAME_STATUS, "ctrl, other, sep, single", "\n   Status of Array  ( in Slot ): FAILED\n"},
+      {"lun", names::ATTR_NAME_STATUS, "ctrl, other, sep, single", "\n   Status of LUN  () ( in Slot ): FAILED\n"},
+      {"sep", names::ATTR_NAME_STATUS, "ctrl, in array, other, single",
+       " * SEP Box 12 ( in Slot )\n   Status: FAILED\n"},
+      {"adapter", names::ATTR_NAME_STATUS, "ctrl, in array, sep, single",
+       "\n   Status of Generic HBA  in Slot : FAILED\n"},
   };
-  for (const auto& [id, status, expected] : cases) {
-    set(id, status, "Failed");
+  for (const auto& [id, status, expected, reason] : cases) {
+    set(id, status, "ATTR_VALUE_STATUS_FAILED");
     EXPECT_EQ(candidates(), expected) << id;
+    EXPECT_NE(terminal().find(reason), std::string::npos) << reason;
     set(id, status, "");
   }
 }

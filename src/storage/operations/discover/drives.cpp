@@ -2,7 +2,6 @@
 // one that sits in none hangs on the controller.
 #include "storage/operations/boxes.hpp"
 #include "storage/operations/logical_drives.hpp"
-#include "storage/schema/enclosure.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "storage/system/device_handle.hpp"
 
@@ -14,7 +13,6 @@ using Schema::DriveMap;
 using Schema::driveMap;
 using Schema::PhysicalDrive;
 using Identify = payload::IDENTIFY_CONTROLLER;
-using Bus = payload::SENSE_BUS_PARAMETERS;
 using Configuration = payload::LOGICAL_DRIVE_CONFIG;
 using Status = payload::LOGICAL_DRIVE_STATUS;
 
@@ -46,14 +44,6 @@ Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
     if (original->wAssignedDrives != 0) roles.original |= data_drives(original, units);
   }
   return roles;
-}
-
-DriveMap installed_drives(Core::Device& parent, std::uint16_t units) {
-  if (const auto* const cage = dynamic_cast<Schema::DriveCage*>(&parent)) return cage->installedDriveList();
-  DriveMap installed;
-  for (const Box& box : find_boxes(parent))
-    installed |= driveMap<&Bus::pbBigInstalledDriveMap, &Bus::wOffsetToExtendedInstalledDriveMap>(box.reply, units);
-  return installed;
 }
 
 PhysicalDrive::EnDriveType type_without_role(const Core::Device& controller) {
@@ -90,7 +80,7 @@ OperationReturn discover(Core::Device& parent) {
   if (!result) return result;  // a drive whose role isn't known must not be taken for an idle one
 
   const std::uint16_t units = controller.maxPhysicalUnits();
-  const DriveMap installed = installed_drives(parent, units);
+  const DriveMap installed = in_cages(parent, &Schema::DriveCageLocation::installedDrives);
   const bool in_cage = parent.type() == names::ATTR_VALUE_TYPE_DRIVE_CAGE;
   const auto belongs = [&](std::uint16_t drive) { return installed.contains(drive) == in_cage; };
   const auto present =

@@ -20,6 +20,11 @@ struct DriveReply {
 
   bool controllerHas(std::string_view flag) const { return controller.hasAttributeAndIsTrue(flag); }
   std::string_view interface() const { return drive.getValueFor(names::ATTR_NAME_INTERFACE); }
+  std::uint64_t totalBlocks() const {
+    const bool too_many = status.dwTotalBlocks == 0xFFFFFFFF &&
+                          controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);
+    return too_many ? status.qwBIGTotalBlockCount.value() : status.dwTotalBlocks.value();
+  }
 };
 
 }  // namespace Operations

@@ -8,6 +8,21 @@ namespace Operations {
 // What kind of drive it is (kind.cpp).
 void publishKind(const DriveReply& reply);
 
+// How far a solid-state drive is worn (wear.cpp).
+void publishWear(const DriveReply& reply);
+
+// How it can be made to erase all that it holds by itself (sanitize.cpp).
+void publishSanitize(const DriveReply& reply);
+/// Whether the drive is asked, because its controller can't tell.
+bool sanitizesByItself(const DriveReply& reply);
+
+// How it is (status.cpp), also when the controller didn't answer. With it come an erase that it goes through
+// (erase.cpp) and, of one that is well, what was counted on it (statistics.cpp).
+void publishStatus(const DriveReply& reply);
+/// Returns the erase as the drive's status; empty when there is none.
+std::string_view publishErase(const DriveReply& reply);
+void publishStatistics(const DriveReply& reply);
+
 // The ports that it hangs on (connectors.cpp).
 void publishConnectors(const DriveReply& reply);
 

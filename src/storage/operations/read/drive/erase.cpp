@@ -1,0 +1,110 @@
+// Whether a drive is being erased, and how far it is. Its controller tells it of drives that it erases itself. Behind
+// one that can't sanitize drives, the drive is asked.
+#include <algorithm>
+
+#include "storage/command/ata_commands.hpp"
+#include "storage/command/scsi_commands.hpp"
+#include "storage/operations/read/drive/publishers.hpp"
+
+namespace Operations {
+
+namespace {
+
+constexpr std::string_view none, running = "ERASE_IN_PROGRESS", failed = "ERASE_FAILED", unknown = "UNKNOWN";
+
+/// The drive's word in the controller's reply: state, method, pattern and percentage from its lowest bits on. None when
+/// the reply doesn't reach the drive.
+std::optional<std::uint16_t> erase_word(const Reply<payload::ERASE_STATE>& reply, std::size_t drive) {
+  const std::size_t place = reply->wOffsetToPhysicalDriveEraseState + 2 * drive;
+  if (reply->dwFixedStructureLength == 0 || drive >= reply->wMaximumPhysicalDevicesSupported ||
+      place + 2 > reply.bytes().size())
+    return std::nullopt;
+  return reply.part<le16>(place).value();
+}
+
+std::string_view pattern_of(unsigned word) {
+  constexpr Core::Code patterns[] = {{0, "1"}, {1, "2"}, {2, "3"}, {3, "4"}, {6, "UNMAP"}},
+                       methods[] = {{0, "CRYPTO_SCRAMBLE"}, {1, "BLOCK_ERASE"}, {2, "OVERWRITE"}};
+  const unsigned pattern = word >> 5 & 7, method = word >> 3 & 3;
+  const bool sanitizes = pattern == 4 || pattern == 5;
+  return sanitizes ? Core::meaning_of(method, methods, "SANITIZE_UNKNOWN") : Core::meaning_of(pattern, patterns, "2");
+}
+
+/// The controller has said that it erases the drive. That stands when it doesn't say how far it is.
+std::string_view ask_controller(Schema::PhysicalDrive& drive) {
+  constexpr unsigned queued = 1, erasing = 2;
+  constexpr Core::Code statuses[] = {
+      {queued, "QUEUED_FOR_ERASE"}, {3, "ERASE_COMPLETED"}, {4, failed}, {5, "ERASE_ABORTED"}};
+  constexpr Core::Code results[] = {{queued, "QUEUED_FOR_ERASE"}, {3, "COMPLETED"}, {4, "FAILED"}, {5, "ABORTED"}};
+  const auto word = erase_word(ask<SenseDriveEraseProgressTrait>(drive), drive.physicalDriveNumber());
+  drive.Publish(names::ATTR_NAME_ERASE_PERCENT_COMPLETE, word.value_or(0) >> 8 & 0x7F);
+  if (!word) return running;
+  const unsigned state = *word & 7;
+  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS, Core::meaning_of(state, results, "ERASING"));
+  if (state == queued || state == erasing) drive.PublishChoice(names::ATTR_NAME_ERASE_PATTERN, pattern_of(*word));
+  return Core::meaning_of(state, statuses, running);
+}
+
+std::string_view publish_running(Schema::PhysicalDrive& drive, unsigned progress) {
+  drive.PublishFlag(names::ATTR_NAME_SANITIZE_ERASE_RUNNING, true);
+  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS, "ERASING");
+  drive.PublishChoice(names::ATTR_NAME_ERASE_PATTERN, "SANITIZE_UNKNOWN");
+  constexpr unsigned all = 65536;
+  drive.Publish(names::ATTR_NAME_ERASE_PERCENT_COMPLETE, (progress * 100 + all / 2) / all);
+  return running;
+}
+
+/// A drive whose erase failed does nothing else until it is let go. One that was to be erased for certain refuses that.
+template <class LetGo>
+std::string_view let_go(Schema::PhysicalDrive& drive) {
+  if (LetGo()(drive)) return none;
+  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS, "RESTRICTED_SANITIZE_FAILED");
+  return failed;
+}
+
+constexpr std::uint8_t illegal_request = 0x05;  ///< the sense key of a drive that doesn't know the command
+
+std::string_view ask_sas_drive(Schema::PhysicalDrive& drive) {
+  SCSIRequestSense<32> question;
+  if (!question(drive)) return question.bSenseKey() == illegal_request ? none : unknown;
+  const auto bytes = question.result().bytes();
+  const bool whole = (bytes[0] & 0x7F) == 0x70 && bytes[7] >= 6;  // as far as it is looked at
+  if (!whole) return unknown;
+  const auto [key, asc, ascq, specific] = question.sense();
+  if (key == 0x02 && asc == 0x04 && ascq == 0x1B) return publish_running(drive, specific[1] << 8 | specific[2]);
+  return key == 0x03 && asc == 0x31 && ascq == 0x03 ? let_go<SCSIExitSanitizeFailure>(drive) : none;
+}
+
+std::string_view ask_sata_drive(Schema::PhysicalDrive& drive) {
+  constexpr std::uint8_t last_one_failed = 1;
+  ATAGetSanitizeStatus question;
+  std::array<std::uint8_t, 32> sense{};
+  question.Request().sense = sense;
+  const bool done = question(drive);
+  if (question.isCommandAborted())
+    return (question.GetLBA() & 0xFF) == last_one_failed ? let_go<ATAClearFailedSanitize>(drive) : none;
+  if (!done) return SenseData::parse(sense).key == illegal_request ? none : unknown;
+  const bool runs = question.isFixedFormat() ? question.GetUpperCount() && question.GetLBA() != 0xFFFF
+                                             : (question.GetCount() & 0xC000) == 0x4000;
+  return runs ? publish_running(drive, question.GetLBA()) : none;
+}
+
+std::string_view ask_drive(const DriveReply& reply) {
+  const std::string_view interface = reply.interface();
+  if (!sanitizesByItself(reply)) return none;
+  if (interface == names::ATTR_VALUE_INTERFACE_SAS || interface == names::ATTR_VALUE_INTERFACE_SAS_SSD)
+    return ask_sas_drive(reply.drive);
+  if (interface == names::ATTR_VALUE_INTERFACE_SATA || interface == names::ATTR_VALUE_INTERFACE_SATA_SSD)
+    return ask_sata_drive(reply.drive);
+  return none;
+}
+
+}  // namespace
+
+std::string_view publishErase(const DriveReply& reply) {
+  const std::string_view status = ask_drive(reply);
+  const bool erased_by_controller = Core::bit<&DriveStatus::wExtraDeviceFlags, 4>(reply.status);
+  return erased_by_controller && status != running ? ask_controller(reply.drive) : status;
+}
+
+}  // namespace Operations

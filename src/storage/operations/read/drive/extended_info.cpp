@@ -1,0 +1,102 @@
+// Reads the logs that a solid-state drive keeps of itself. They tell more than its controller does.
+#include <algorithm>
+#include <bitset>
+#include <cstdio>
+
+#include "storage/command/ata_commands.hpp"
+#include "storage/command/scsi_commands.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/operations/read/drive/wear.hpp"
+
+namespace Operations {
+
+namespace {
+
+using Logs = std::bitset<256>;
+
+void publish_logs(Core::Device& drive, const Logs& logs) {
+  std::string list;
+  for (unsigned log = 0; log < logs.size(); ++log) {
+    char number[4];
+    std::snprintf(number, sizeof number, "%02x ", log & 0xFF);
+    if (logs[log]) list += number;
+  }
+  drive.Receive(names::ATTR_NAME_EXINFO_SUPPORTED_LOG_PAGE_LIST, list);
+}
+
+/// Some makers have a log for it, which is the same on SAS and SATA drives.
+std::optional<Wear> read_wear_log(Core::Device& drive, const Reply<WearPage>& log) {
+  if (!log) return std::nullopt;
+  const Wear wear{log->hundredthsOfPercentUsed / 100.0, log->powerOnHours};
+  drive.Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, wear.hours);
+  drive.Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, wear.percentUsed);
+  drive.PublishFlag(names::ATTR_NAME_EXINFO_LOG_FULL, log->logFull == 0xFFFF);
+  return wear;
+}
+
+/// Whether the drive itself says that it is worn out.
+bool read_alert(Schema::PhysicalDrive& drive) {
+  const auto& alert = drive.asked<ReadWLLSmartPageParam0>().result();
+  const bool worn_out = alert->asc == 0x5D && alert->ascq == 0x73;
+  if (alert) drive.PublishFlag(names::ATTR_NAME_EXINFO_HAS_SMART_TRIP_SSD_WEAROUT, worn_out);
+  if (const auto& cycles = drive.asked<ReadWLLSmartPageParam4>().result())
+    drive.Publish(names::ATTR_NAME_EXINFO_POWER_CYCLES, cycles->count);
+  return worn_out;
+}
+
+void read_sas_drive(Schema::PhysicalDrive& drive) {
+  const auto& question = drive.asked<ReadSupportedLogPages>();
+  if (!question.result()) return;
+  const Logs pages = question.pages();
+  publish_logs(drive, pages);
+  std::optional<Wear> wear;
+  if (pages[0x36])
+    wear = read_wear_log(drive, drive.asked<ReadWLLPage>().result());
+  else if (pages[0x11] && pages[0x15])
+    wear = readLogPageWear(drive);
+  drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
+  const bool worn_out = pages[0x2F] && read_alert(drive);
+  if (!wear || worn_out) return;
+  drive.PublishFlag(names::ATTR_NAME_EXINFO_HAS_56DAY_WARNING, false);
+  drive.PublishChoice(names::ATTR_NAME_EXINFO_HAS_UTILIZATION_WARNING, "NONE");
+  publishWearout(drive, *wear);
+}
+
+void read_sata_drive(Schema::PhysicalDrive& drive) {
+  const auto& directory = drive.asked<ATAReadLogExt<ATALogDirectory>>(0).result();
+  if (!directory) return;
+  Logs logs;
+  for (std::size_t log = 0; log < logs.size(); ++log) logs[log] = directory->pages[log] != 0;
+  publish_logs(drive, logs);
+  std::optional<Wear> wear;
+  if (logs[0xB6])
+    wear = read_wear_log(drive, drive.asked<ATAReadLogExt<WearPage>>(0xB6).result());
+  else if (logs[ataStatisticsLog])
+    wear = readStatisticsWear(drive);
+  drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
+  if (wear) publishWearout(drive, *wear);
+}
+
+void read_extended_info(Schema::PhysicalDrive& drive) {
+  const std::string& interface = drive.getValueFor(names::ATTR_NAME_INTERFACE);
+  if (interface == names::ATTR_VALUE_INTERFACE_SAS_SSD) read_sas_drive(drive);
+  if (interface == names::ATTR_VALUE_INTERFACE_SATA_SSD) read_sata_drive(drive);
+}
+
+bool keeps_no_logs(Core::Device& drive) {
+  constexpr std::string_view keeping[] = {
+      names::ATTR_VALUE_INTERFACE_SAS_SSD,  names::ATTR_VALUE_INTERFACE_SAS_SSD_4K,
+      names::ATTR_VALUE_INTERFACE_SATA_SSD, names::ATTR_VALUE_INTERFACE_SATA_SSD_4K,
+      names::ATTR_VALUE_INTERFACE_NVME_HDD, names::ATTR_VALUE_INTERFACE_NVME_HDD_4K,
+      names::ATTR_VALUE_INTERFACE_NVME_SSD, names::ATTR_VALUE_INTERFACE_NVME_SSD_4K};
+  return std::ranges::count(keeping, drive.getValueFor(names::ATTR_NAME_INTERFACE)) == 0;
+}
+
+const Core::OperationRows rows = {{names::OPERATION_READ_EXTENDED_INFO,
+                                   Kind::read,
+                                   on<read_extended_info>,
+                                   {{keeps_no_logs, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}}};
+
+}  // namespace
+
+}  // namespace Operations
