@@ -148,9 +148,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
     case 0x98:
     case 0x99: return {};  // pause and resume background activity
-    case 0x9A:             // look for a device again
-      return command.sent.size() == sizeof(payload::PERFORM_DEVICE_MANAGEMENT_BUFFER) ? Answer{}
-                                                                                      : Answer::refusal(invalid_field);
+    case 0x9A: return look_again(command);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
     case 0xE5: return sense_erase_progress();
@@ -274,6 +272,15 @@ Answer KestroArray::report_physical_luns() const {
     data.insert(data.end(), entry.begin(), entry.end());
   }
   return {std::move(data)};
+}
+
+Answer KestroArray::look_again(const Command& command) {
+  constexpr std::uint32_t query = 1, all = 0xFFFFFFFF;
+  const auto request = record_at<payload::PERFORM_DEVICE_MANAGEMENT_BUFFER>(command.sent);
+  if (request.dwDetail != query || (request.dwDeviceSpecifier != all && request.dwDeviceSpecifier >= attached_.size()))
+    return Answer::refusal(invalid_data);
+  looked_again_at.push_back(request.dwDeviceSpecifier);
+  return {};
 }
 
 /// The block carries the number of the segment and how many there are, their high bytes before their low ones.

@@ -5,17 +5,18 @@ namespace Operations {
 std::vector<ToldPort> ports_of(const payload::SUBSYSTEM_PARAMETERS& subsystem,
                                const payload::CONTROLLER_PARAMETERS& parameters) {
   constexpr std::uint8_t most = std::size(decltype(subsystem.internalPortInfo){});
-  const std::uint8_t inside = subsystem.bInternalPortCount;
+  const std::uint8_t inside = std::min(subsystem.bInternalPortCount, most);
+  const std::uint8_t outside = std::min(subsystem.bExternalPortCount, most);
   const bool tells_cables =
       subsystem.dwTotalStructureLength > offsetof(payload::SUBSYSTEM_PARAMETERS, managedCableInfo);
   std::vector<ToldPort> ports;
-  for (std::uint8_t i = 0; i < std::min(inside, most); ++i)
+  for (std::uint8_t i = 0; i < inside; ++i)
     ports.push_back({.number = i,
                      .index = i,
                      .wiring = subsystem.internalPortInfo[i],
                      .info = subsystem.additionalInternalPortInfo[i],
                      .longName = subsystem.longConnectorNameInternal[i]});
-  for (std::uint8_t i = 0; i < std::min(subsystem.bExternalPortCount, most); ++i)
+  for (std::uint8_t i = 0; i < outside; ++i)
     ports.push_back({.number = static_cast<std::uint8_t>(inside + i),
                      .index = i,
                      .external = true,
