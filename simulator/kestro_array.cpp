@@ -36,11 +36,12 @@ struct ReportedLun {
 /// As the controller numbers the kinds of device.
 enum Kind : std::uint8_t { an_expander = 5, a_processor = 6 };
 bool is_drive(std::uint8_t kind) { return kind != an_expander && kind != a_processor; }
-std::uint8_t kind_of(const Device& device) {
+payload::PHYSICAL_DRIVE_STATUS status_of(const Device& device) {
   payload::PHYSICAL_DRIVE_STATUS status{};
   device.describe(status);
-  return status.bDeviceType;
+  return status;
 }
+std::uint8_t kind_of(const Device& device) { return status_of(device).bDeviceType; }
 
 /// The answer to an INQUIRY of one of its pages, or to a standard one; empty from a device that takes none.
 template <class T>
@@ -117,6 +118,18 @@ void KestroArray::attach(Device& device) {
       ++place.bay;
     while (std::ranges::count(places_, place) != 0);
   places_.push_back(place);
+  if (status_of(device).dwDriveFeatureFlags != 0) tell_of_self_encryption();
+}
+
+/// Only controllers that describe themselves by feature pages know such drives.
+void KestroArray::tell_of_self_encryption() {
+  auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
+  identity.dwEvenMoreControllerFlags = identity.dwEvenMoreControllerFlags | 1u << 31;
+  const payload::SENSE_FEATURE_PAGE_6_DRIVE_SUB_PAGE_1 page{
+      .PageHeader = {6, 1, sizeof page - sizeof page.PageHeader}, .bFlags1 = 0b1001, .bFlags2 = 0b10000};
+  auto& reply = tells<payload::SENSE_FEATURE>(0x61, 0xFFFF0000);
+  reply.StartingHeader.wTotalLength = sizeof reply.StartingHeader + sizeof page;
+  std::ranges::copy(bytes_of(page), reply.Pages);
 }
 
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {
@@ -208,6 +221,7 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
   std::ranges::fill(status.bConnectorInfo, std::uint8_t{0xFF});
   status.bConnectorInfo[0] =
       static_cast<std::uint8_t>(std::ranges::find(connectors_, field_text(status.sPhysicalPort)) - connectors_.begin());
+  status.bRedundantPathPresentMap = 1;
   std::ranges::copy(attached_[number]->sas_address(), status.bWWID);
   put(status.bMultiPathPort[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
   put(status.bLongConnectorName[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});

@@ -58,6 +58,7 @@ class KestroArray : public Adapter {
   Answer report_physical_luns() const;
   Answer look_again(const Command& command);
   Answer collect(const Command& command);
+  void tell_of_self_encryption();
   Answer pass_on(const Command& command);
 
   struct Place {

@@ -10,7 +10,9 @@ constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .vendor = "SIMULATE",
                                .model = "SAS900",
                                .firmware = "SA01",
-                               .rpm = 10000};
+                               .rpm = 10000,
+                               .capacity = 900'185'481'216,
+                               .phys = 2};
 
 }  // namespace
 

@@ -11,7 +11,8 @@ constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .model = "SATA400",
                                .firmware = "SB01",
                                .firmware_width = 8,
-                               .rpm = 7200};
+                               .rpm = 7200,
+                               .capacity = 400'088'457'216};
 
 constexpr std::size_t block_size = 512;
 
@@ -42,6 +43,11 @@ class SataDrive : public ScsiDevice {
     constexpr std::uint8_t percent_used = 1, hours = 100;
     (logs[0x0401] = Bytes(block_size))[16] = hours;
     (logs[0x0407] = Bytes(block_size))[8] = percent_used;
+  }
+
+  void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
+    ScsiDevice::describe(status);
+    status.bEvenMoreDeviceFlags = 0b11000000;  // it queues commands
   }
 
   Answer execute(const Command& command) override {

@@ -35,8 +35,6 @@ struct BlockTransfer {
   std::uint8_t rest[2];
 };
 
-constexpr std::size_t block_size = 512;
-
 Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view content) {
   Bytes data = {type, page, 0, static_cast<std::uint8_t>(content.size())};
   data.resize(4 + content.size());
@@ -52,8 +50,11 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       model_(declaration.get("model", identity.model)),
       serial_(declaration.serial()),
       firmware_(declaration, identity.firmware, identity.firmware_width) {
-  constexpr std::uint8_t disk = 0x00;
-  if (identity.peripheral_type == disk) state_.emplace(declaration);
+  if (identity.rpm == 0) return;
+  state_.emplace(declaration);
+  rpm_ = declaration.choose<std::uint32_t>("medium", {{"disk", identity.rpm}, {"solid-state", 1}});
+  block_size_ = declaration.choose<std::uint16_t>("blocks", {{"512", 512}, {"4096", 4096}});
+  encryption_ = declaration.choose<std::uint32_t>("self-encrypting", {{"no", 0}, {"yes", 1}, {"locked", 1 | 1 << 5}});
 }
 
 Answer ScsiDevice::execute(const Command& command) {
@@ -68,7 +69,7 @@ Answer ScsiDevice::execute(const Command& command) {
     case 0x3B: return write_buffer(command);
     case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
-    case 0x8A: return identity_.rpm ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
+    case 0x8A: return state_ ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
     default: return Answer::refusal(invalid_opcode);
   }
 }
@@ -127,14 +128,14 @@ Answer ScsiDevice::log_sense(std::uint8_t log) const {
 Answer ScsiDevice::transfer_blocks(const Command& command) {
   const auto transfer = record_at<BlockTransfer>(command.block);
   const bool write = transfer.operation == 0x8A;
-  if (transfer.count * block_size != (write ? command.sent.size() : command.wanted))
+  if (transfer.count * block_size_ != (write ? command.sent.size() : command.wanted))
     return Answer::refusal(invalid_field);
   Answer answer;
   for (std::size_t i = 0; i < transfer.count; ++i) {
     Bytes& block = blocks_[transfer.first + i];
-    block.resize(block_size);
+    block.resize(block_size_);
     if (write)
-      std::copy_n(command.sent.begin() + static_cast<std::ptrdiff_t>(i * block_size), block_size, block.begin());
+      std::copy_n(command.sent.begin() + static_cast<std::ptrdiff_t>(i * block_size_), block_size_, block.begin());
     else
       answer.data.insert(answer.data.end(), block.begin(), block.end());
   }
@@ -143,14 +144,30 @@ Answer ScsiDevice::transfer_blocks(const Command& command) {
 
 void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
-  status.dwRPM = identity_.rpm;
-  if (identity_.rpm) status.wLogicalBlockSize = block_size;
+  status.wPHYCount = identity_.phys;
+  std::ranges::copy(sas_address(), status.bDeviceUniqueID);
   put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
-  put(status.sDriveSerialNumber, serial_);
+  serial_.copy(status.sDriveSerialNumber, sizeof status.sDriveSerialNumber);
   put(status.sDriveFirmwareRevision, firmware_.running());
-  if (!state_) return;
+  if (state_) describe_disk(status);
+}
+
+void ScsiDevice::describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const {
+  constexpr std::uint32_t no_room = 0xFFFFFFFF;
+  constexpr std::uint32_t every_download_mode = 0b111100;
+  const std::uint64_t blocks = identity_.capacity / block_size_;
   status.bDeviceFlags = 1;  // it is there and answers
-  status.dwTotalBlocks = 1'758'174'768;
+  status.dwRPM = rpm_;
+  status.wExtraDeviceFlags = rpm_ == 1 ? 1 << 5 : 0;
+  status.wLogicalBlockSize = block_size_;
+  status.dwTotalBlocks = static_cast<std::uint32_t>(std::min<std::uint64_t>(blocks, no_room));
+  status.qwBIGTotalBlockCount = blocks;
+  status.dwReservedBlocks = 65536;  // where the controller keeps what it knows of its arrays
+  status.bCurrentTemperature = 31;
+  status.bMaximumTemperature = 36;  // so far
+  status.bTemperatureThreshold = 60;
+  status.dwMiscDriveFlags = every_download_mode;
+  status.dwDriveFeatureFlags = encryption_;
   state_->describe(status);
 }
 

@@ -18,6 +18,8 @@ struct ScsiIdentity {
   std::string_view firmware;
   std::size_t firmware_width = 4;  ///< how many characters a version can have
   std::uint32_t rpm = 0;           ///< of a disk
+  std::uint64_t capacity = 0;      ///< of a disk, in bytes
+  std::uint16_t phys = 1;
 };
 
 /// INQUIRY, with the serial number for a page of its own.
@@ -40,6 +42,7 @@ class ScsiDevice : public Device {
 
  protected:
   Answer write_buffer(const Command& command);
+  void describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const;
   Answer log_sense(std::uint8_t log) const;
   /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
   Answer transfer_blocks(const Command& command);
@@ -47,6 +50,9 @@ class ScsiDevice : public Device {
   ScsiIdentity identity_;
   std::string model_;
   std::string serial_;
+  std::uint32_t rpm_ = 0;  ///< 1 for a solid-state drive
+  std::uint16_t block_size_ = 0;
+  std::uint32_t encryption_ = 0;  ///< by the drive itself, as a controller tells it
   Firmware firmware_;
   std::optional<DriveState> state_;  ///< of a disk
   std::map<std::uint64_t, Bytes> blocks_;

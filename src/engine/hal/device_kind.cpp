@@ -136,6 +136,7 @@ constexpr DeviceKind::Family drive = {
                   {"\tSuppWrBufModes:   0x", hexadecimal<names::PhysicalDriveAttrSuppWrBufModes>},
                   {"\tSerial Number:    ", names::ATTR_NAME_SERIAL_NUMBER},
                   {"\tStatus:           ", names::ATTR_NAME_STATUS},
+                  {"\tSecurity Status:  ", names::ATTR_NAME_DRIVE_SED_SECURITY_STATUS},
                   {"\tController:       ", controller_title},
                   {"\tCtrl Immediate:   ", controller_immediate}},
 };

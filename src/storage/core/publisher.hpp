@@ -143,6 +143,15 @@ void as_flag(AttributeSource& target, std::string_view attribute, const RecordWi
   target.PublishFlag(attribute, bit<Member, Bit, Set>(record));
 }
 
+/// A flag that is never false: without the bit the attribute is gone.
+template <auto Member, unsigned Bit>
+void as_mark(AttributeSource& target, std::string_view attribute, const RecordWith<Member>& record) {
+  if (bit<Member, Bit>(record))
+    target.PublishFlag(attribute, true);
+  else
+    target.Clear(attribute);
+}
+
 inline constexpr std::string_view nothing;
 
 /// By a table of codes. `Otherwise` is what all other numbers mean.

@@ -17,6 +17,7 @@ struct ControllerQuirk {
     surface_analysis_needs_update,  ///< it checks its drives' surfaces only with newer firmware
     small_transformations,          ///< little memory is used while the layout of a logical drive changes
     no_cache_ratio,                 ///< reads and writes don't share its cache by a ratio
+    no_maximum_temperature,         ///< it doesn't know how warm its drives may get
   };
   std::string_view model;
   Kind kind;

@@ -37,7 +37,7 @@ struct EveryKind : Hardware {
   }
 
   void put(const std::string& id, std::string_view type, const std::string& parent = "") {
-    Attributes attributes;
+    Attributes attributes{{names::ATTR_NAME_DRIVE_SED_SECURITY_STATUS, "DRIVE_SED_SECURITY_STATUS"}};
 #define SYMBOL(symbol, name) attributes[names::name] = names::name.substr(names::name.find('_', 5) + 1);
 #define OWN(symbol) attributes[names::symbol] = #symbol;
 #include "engine/hal/attribute_symbols.def"

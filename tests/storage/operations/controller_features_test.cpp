@@ -320,6 +320,39 @@ TEST(ControllerFeatures, DependOnTheQuirksOfAFewModels) {
   Schema::controllerQuirks().clear();
 }
 
+TEST(ControllerFeatures, TellHowItReachesItsDrivesAndWhatItKnowsOfThem) {
+  using Connectivity = payload::SENSE_FEATURE_PAGE_5_CONNECTIVITY_SUB_PAGE_1;
+  using Drives = payload::SENSE_FEATURE_PAGE_6_DRIVE_SUB_PAGE_1;
+  const auto authenticates = [](KestroArray& c) { add<Drives>(c, {.bFlags3 = 1}); };
+  check({
+      {[](KestroArray& c) {  // a short page
+         add<Connectivity>(c, {.bFlags = 1, .bFlags2 = 3}, 1);
+         add<Drives>(c, {.bFlags2 = 0x50});
+       },
+       {{ATTR_NAME_DUAL_DOMAIN_ENABLED, "TRUE"},
+        {ATTR_NAME_MULTI_PATH_SUPPORTED, "TRUE"},
+        {ATTR_NAME_LONG_BOX_CONNECTOR_NAME_SUPPORTED, "FALSE"},
+        {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_DEFAULT, ""},
+        {ATTR_NAME_SED_INFO_SUPPORTED, "TRUE"},
+        {ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT, "TRUE"},
+        {ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED, "FALSE"}}},
+      {[](KestroArray& c) {
+         add<Connectivity>(c, {.bFlags2 = 2, .bHighRateLimitDefault = 11, .bSupportedHighRateBitmap = 31});
+       },
+       {{ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_DEFAULT, "12G"}, {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_BITMAP, "31"}}},
+      {[](KestroArray& c) {  // one without feature pages
+         identity(c).dwFixedStructureLength = 1024;
+         identity(c).dwEvenMoreControllerFlags = 1 << 9;
+         identity(c).dwExtraControllerFlags = 1 << 15;
+       },
+       {{ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED, "TRUE"},
+        {ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED, "TRUE"},
+        {ATTR_NAME_SED_INFO_SUPPORTED, ""}}},
+      {authenticates, {{ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT, "TRUE"}}, "pci=103C:323A:103C:324A"},
+      {authenticates, {{ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT, "FALSE"}}},
+  });
+}
+
 TEST(ControllerFeatures, TellWhatBacksTheCache) {
   using Page = payload::SENSE_FEATURE_PAGE_1_CACHE_SUB_PAGE_1;
   const auto backup = [](KestroArray& c) {

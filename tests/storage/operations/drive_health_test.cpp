@@ -99,9 +99,9 @@ TEST(DriveHealth, StaysAnEraseWhenTheControllerDoesNotSayHowFarItIs) {
 TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   const struct {
     std::string kind;
-    std::uint8_t question, let_go;
-  } kinds[] = {{"sas-drive", 0x03, 0x48}, {"sata-drive", 0x85, 0x85}};
-  for (const auto& [kind, question, let_go] : kinds) {
+    std::uint8_t question;
+  } kinds[] = {{"sas-drive", 0x03}, {"sata-drive", 0x85}};
+  for (const auto& [kind, question] : kinds) {
     const auto ask = [&](const char* state, std::optional<Fault> fault = {}) {
       OneDrive drive(old_controller, kind + " state=" + state);
       drive.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
@@ -127,6 +127,35 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
                         {ATTR_NAME_ERASE_PERCENT_COMPLETE, "40"}});
   drive.machine->traffic.disturb(Fault::cut_short, scsi(0x03));
   EXPECT_EQ(value_of(drive.read(), ATTR_NAME_STATUS), "UNKNOWN");
+
+  OneDrive let_go(old_controller, "sas-drive state=erase-failed");
+  let_go.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+  let_go.machine->traffic.answer(scsi(0x48), {});
+  EXPECT_EQ(value_of(let_go.read(), ATTR_NAME_STATUS), "OK");
+}
+
+TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {
+  for (const std::string line : {"sas-drive state=erasing", "sata-drive state=erasing"})
+    for (const bool only_drive_knows : {false, true}) {
+      const auto status = [&](std::optional<Fault> fault, const simulator::Passage& command, OneDrive&& one) {
+        if (only_drive_knows) one.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+        if (fault)
+          one.machine->traffic.disturb(
+              *fault, [&](const auto& each) { return each == command; }, 100);
+        const auto root = told::read(one.machine);
+        const auto drives = Core::findDown<Schema::PhysicalDrive>(*root);
+        return std::pair(drives.empty() ? "absent" : value_of(*drives[0], ATTR_NAME_STATUS),
+                         one.machine->traffic.log());
+      };
+      const auto [healthy_run, commands] = status({}, {}, {old_controller, line});
+      EXPECT_EQ(healthy_run, "ERASE_IN_PROGRESS");
+      for (const simulator::Passage& command : commands)
+        for (const Fault fault :
+             {Fault::refused, Fault::timed_out, Fault::failed, Fault::not_ready, Fault::cut_short}) {
+          const std::string found = status(fault, command, {old_controller, line}).first;
+          EXPECT_TRUE(found != "" && found != "OK" && found != "PREDICTIVE_FAILURE") << line << ", " << command;
+        }
+    }
 }
 
 TEST(DriveHealth, IsNotKnownOfADriveThatIsNotRead) {
@@ -149,8 +178,6 @@ TEST(DriveHealth, IsNotKnownWhenTheControllerLeavesOpenHowTheBoxIs) {
   EXPECT_EQ(status("enclosure\nsas-drive", Fault::failed), "OK");  // there is no such box
   EXPECT_EQ(status("sas-drive", Fault::timed_out), "OK");
 }
-
-void is_solid_state(DriveStatus& status) { status.dwRPM = 1; }
 
 /// The drive as it is read when its controller has these flags.
 Schema::PhysicalDrive& read_with(OneDrive& one, std::initializer_list<std::string_view> flags) {
@@ -245,8 +272,7 @@ TEST(DriveWear, IsToldByTheDriveWhereTheControllerCannot) {
   };
   for (const auto& [kind, logs, list, expected] : cases) {
     SCOPED_TRACE(std::string(kind) + ", logs " + std::string(list));
-    OneDrive one("controller", kind);
-    one.tells(is_solid_state);
+    OneDrive one("controller", std::string(kind) + " medium=solid-state");
     one.device().logs = logs;
     const Schema::PhysicalDrive& drive = one.read();
     EXPECT_EQ(drive.getValueFor(ATTR_NAME_EXINFO_SUPPORTED_LOG_PAGE_LIST), list);
@@ -342,6 +368,12 @@ TEST(DriveSanitize, IsToldByTheDriveWhereTheControllerCannot) {
   OneDrive sata(old_controller, "sata-drive");
   sata.device().logs[0xD000] = page;
   expect(sata.read(), of_page);
+
+  OneDrive known(old_controller, "sata-drive");
+  add<payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1>(known.machine->device<KestroArray>("controller"),
+                                                           {.bFlags1 = 1 << 2});
+  known.device().logs[0xD000] = page;
+  expect(known.read(), {{ATTR_NAME_SANITIZE_ERASE_SUPPORTED, "FALSE"}});  // as the controller says
 }
 
 }  // namespace

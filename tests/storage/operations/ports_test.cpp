@@ -245,7 +245,7 @@ using Ids = std::vector<std::string>;
 constexpr char two_boxes[] = "enclosure port=1I\nsas-drive\nenclosure port=2I\nsas-drive\nsata-drive";
 
 TEST(Links, JoinPortsWithWhatHangsOnThem) {
-  for (const bool by_number : {true}) {
+  for (const bool by_number : {false, true}) {
     const Machine machine{"controller", two_boxes};
     const auto root = read(machine, [=](KestroArray& c) {
       if (by_number) mixes(c);

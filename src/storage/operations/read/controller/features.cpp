@@ -140,6 +140,7 @@ void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishCacheInfo(replies);
   publishSoftwareRAIDInfo(replies);
   publishControllerBackupInfo(replies);
+  publishPhysicalDriveInfo(replies);
   publishPowerMode(replies);
   publishOrthwickInfo(replies);
   publishConnectivityInfo(replies);

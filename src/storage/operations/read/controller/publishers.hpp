@@ -37,6 +37,9 @@ void publishConnectivityInfo(const ControllerReplies& replies);
 void publishEncryptionInfo(const ControllerReplies& replies);
 void publishEncryptionQueries(const ControllerReplies& replies);
 
+// What it can tell of its drives and do with them (drive_support.cpp).
+void publishPhysicalDriveInfo(const ControllerReplies& replies);
+
 // Whether it makes arrays of its drives or passes them on (controller_mode.cpp). On a controller that can do both, its
 // ports decide.
 void publishControllerAndHBAModeInfo(const ControllerReplies& replies);

@@ -13,6 +13,9 @@ namespace Operations {
 
 using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
 
+/// How the controller numbers the kinds of disk.
+enum DiskKind : std::uint8_t { sata = 1, sas = 2, nvme = 9 };
+
 struct DriveReply {
   Schema::PhysicalDrive& drive;
   Schema::ArrayController& controller;
@@ -20,6 +23,10 @@ struct DriveReply {
 
   bool controllerHas(std::string_view flag) const { return controller.hasAttributeAndIsTrue(flag); }
   std::string_view interface() const { return drive.getValueFor(names::ATTR_NAME_INTERFACE); }
+  bool isNvmeDisk() const {
+    return interface().starts_with(names::ATTR_VALUE_INTERFACE_NVME_HDD) ||
+           interface().starts_with(names::ATTR_VALUE_INTERFACE_NVME_SSD);
+  }
   std::uint64_t totalBlocks() const {
     const bool too_many = status.dwTotalBlocks == 0xFFFFFFFF &&
                           controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);

@@ -8,7 +8,6 @@ using Core::Choice;
 
 namespace {
 
-constexpr std::uint8_t sata = 1, sas = 2, nvme = 9;
 constexpr Core::Code disks[] = {{sata, "SATA"}, {sas, "SAS"}, {nvme, "NVME"}};
 constexpr Core::Code other_devices[] = {
     {5, "EXPANDER"}, {6, "SEP"}, {7, "CONTROLLER"}, {8, "SMP"}, {0xFF, "PHY_NOT_CONNECTED"}};
@@ -53,10 +52,19 @@ constexpr Core::Rule<DriveStatus> rules[] = {
      }},
     {names::ATTR_NAME_SHINGLED_MAGNETIC_RECORDING_SUPPORT,
      [](const DriveStatus& s) { return Choice{shingled_recording(s)}; }},
+    // The ways in which it takes firmware.
+    {names::ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_D, Core::as_mark<&DriveStatus::dwMiscDriveFlags, 2>},
+    {names::ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, Core::as_mark<&DriveStatus::dwMiscDriveFlags, 3>},
+    {names::ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_7, Core::as_mark<&DriveStatus::dwMiscDriveFlags, 4>},
+    {names::ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_5, Core::as_mark<&DriveStatus::dwMiscDriveFlags, 5>},
 };
 
 }  // namespace
 
-void publishKind(const DriveReply& reply) { Core::publish(reply.drive, reply.status, rules); }
+void publishKind(const DriveReply& reply) {
+  Core::publish(reply.drive, reply.status, rules);
+  if (reply.interface() == names::ATTR_VALUE_INTERFACE_UNKNOWN)
+    reply.drive.PublishChoice(names::ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID");
+}
 
 }  // namespace Operations

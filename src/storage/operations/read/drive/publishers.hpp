@@ -5,8 +5,20 @@
 
 namespace Operations {
 
-// What kind of drive it is (kind.cpp).
+// What kind of drive it is (kind.cpp), and whether it is genuine, encrypted and locked (security.cpp).
 void publishKind(const DriveReply& reply);
+void publishSecurity(const DriveReply& reply);
+
+// Only of a drive that the controller could identify, so that another keeps its place and name: where it sits
+// (location.cpp), how large it is (capacity.cpp), which one it is (identity.cpp) and what else there is to say
+// (condition.cpp).
+void publishLocation(const DriveReply& reply);
+void publishCapacity(const DriveReply& reply);
+void publishIdentity(const DriveReply& reply);
+void publishCondition(const DriveReply& reply);
+
+// What it can be used for (use.cpp). This builds on most of the others.
+void publishUse(const DriveReply& reply);
 
 // How far a solid-state drive is worn (wear.cpp).
 void publishWear(const DriveReply& reply);

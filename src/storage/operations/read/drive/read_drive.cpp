@@ -5,19 +5,32 @@ namespace Operations {
 
 namespace {
 
+/// What doesn't outlast the moment in which it was told.
+constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE, names::ATTR_NAME_TEMPERATURE_THRESHOLD,
+                                          names::ATTR_NAME_MAXIMUM_TEMPERATURE, names::ATTR_NAME_BOOT_TARGET};
+
 /// It succeeds in any case: what is wrong with the drive, or with the answer, is the drive's status. Some publishers
 /// build on what those before them published.
 void read_drive(Schema::PhysicalDrive& drive) {
   drive.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // should the read not get that far
   const auto controller = Core::findUp<Schema::ArrayController>(drive);
   if (!controller) return;
+  for (const std::string_view attribute : momentary) drive.Clear(attribute);
   const auto status = ask<IdentifyPhysicalDriveTrait>(drive);
   const DriveReply reply{drive, *controller, *status};
   publishKind(reply);
   publishWear(reply);
-  if (status) publishConnectors(reply);
+  publishSecurity(reply);
   publishSanitize(reply);
   publishStatus(reply);
+  if (status) {
+    publishLocation(reply);
+    publishConnectors(reply);
+    publishCapacity(reply);
+    publishIdentity(reply);
+    publishCondition(reply);
+  }
+  publishUse(reply);
 }
 
 const Core::OperationRows rows = {{names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read, on<read_drive>}};

@@ -7,7 +7,7 @@
 #include "storage/command/scsi_commands.hpp"
 #include "storage/core/capability_mask.hpp"
 #include "storage/operations/read/drive/publishers.hpp"
-#include "storage/operations/read/drive/sanitize_models.hpp"
+#include "storage/schema/drive_quirks.hpp"
 
 namespace Operations {
 
@@ -29,10 +29,8 @@ bool is_supported(const DriveStatus& s) {
 }
 
 bool is_known_to_sanitize(const DriveStatus& s) {
-  constexpr std::string_view maker = "QN ";
-  const std::string_view model = field_text(s.sDriveModel);
   return bit<&DriveStatus::bSanitizeEraseSupport, 5>(s) ||
-         (model.starts_with(maker) && std::ranges::count(sanitizeModels(), trimmed(model.substr(maker.size()))) != 0);
+         Schema::hasQuirk(trimmed(field_text(s.sDriveModel)), Schema::DriveQuirk::sanitizes_well);
 }
 
 std::uint16_t erase_time(const DriveStatus& s) {

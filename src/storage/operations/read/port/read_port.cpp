@@ -8,7 +8,6 @@ namespace Operations {
 
 namespace {
 
-using Core::as_choice;
 using Core::Choice;
 using Cable = payload::MANAGED_CABLE_INFO;
 

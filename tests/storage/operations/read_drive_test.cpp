@@ -1,0 +1,439 @@
+// What a controller tells of one of its drives, and what becomes of it when the drive is read.
+#include "simulator/scsi_device.hpp"
+#include "storage/core/device_operation.hpp"
+#include "storage/schema/controller_quirks.hpp"
+#include "storage/schema/drive_quirks.hpp"
+#include "storage/schema/physical_drive.hpp"
+#include "tests/storage/operations/told_controller.hpp"
+
+namespace {
+
+using namespace names;
+using namespace told;
+using simulator::put;
+using simulator::ScsiDevice;
+using Status = payload::PHYSICAL_DRIVE_STATUS;
+using Attributes = std::vector<std::pair<std::string_view, std::string_view>>;
+
+/// A controller with one drive. Its flags are set by hand, so that each can be tried alone.
+class OneDrive {
+ public:
+  explicit OneDrive(const std::string& line = "sas-drive serial=S1") : machine{"controller", line} {
+    root_ = told::read(machine);
+    controller = root_->children().front();
+    drive = std::dynamic_pointer_cast<Schema::PhysicalDrive>(root_->find(controller->toString() + ",PD:0"));
+  }
+
+  void read() {
+    Core::DeviceOperation operation(OPERATION_READ_PHYSICAL_DRIVE_INFO);
+    EXPECT_TRUE(drive->perform(operation));
+  }
+  void expect(const Attributes& expected) const {
+    for (const auto& [attribute, value] : expected) EXPECT_EQ(value_of(*drive, attribute), value) << attribute;
+  }
+
+  const Machine machine;
+  std::shared_ptr<Core::Device> controller;
+  std::shared_ptr<Schema::PhysicalDrive> drive;
+
+ private:
+  std::shared_ptr<Core::Device> root_;
+};
+
+struct DriveCase {
+  std::function<void(Status&)> tells;
+  Attributes expected;
+  Attributes of_controller = {};
+};
+
+void check_drive(std::initializer_list<DriveCase> cases) {
+  for (int number = 1; const auto& [tells, expected, of_controller] : cases) {
+    SCOPED_TRACE("case " + std::to_string(number++));
+    OneDrive host;
+    for (const auto& [name, value] : of_controller)
+      value == "TRUE" ? host.controller->PublishFlag(name, true) : host.controller->Receive(name, value);
+    host.machine->device<ScsiDevice>("sas-drive").tells = tells;
+    host.drive->Clear();
+    host.read();
+    host.expect(expected);
+  }
+}
+
+TEST(ReadDrive, TellsAllOfAHealthyOne) {
+  OneDrive("sas-drive serial=S1 bay=7")
+      .expect({{ATTR_NAME_INTERFACE, "SAS"},
+               {ATTR_NAME_PROTOCOL, "SAS"},
+               {ATTR_NAME_MEDIA_TYPE, "HDD"},
+               {ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"},
+               {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, "TRUE"},
+               {ATTR_NAME_PORT, "1I"},
+               {ATTR_NAME_BOX, "1"},
+               {ATTR_NAME_BAY, "7"},
+               {ATTR_NAME_MULTI_DOMAIN_STATUS, "OK"},
+               {ATTR_NAME_SERIAL_NUMBER, "S1"},
+               {ATTR_NAME_SERIAL_NUMBER_MISMATCH, "FALSE"},
+               {ATTR_NAME_FIRMWARE_REVISION, "SA01    "},
+               {ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "FALSE"},
+               {ATTR_NAME_WWID, "5000510000000002"},
+               {ATTR_NAME_DRIVE_UNIQUE_ID, "5000510000000002"},
+               {ATTR_NAME_DRIVE_UNIQUE_ID_LONG, "50005100000000020000000000000000"},
+               {ATTR_NAME_TOTAL_BLOCKS, "1758174768"},
+               {ATTR_NAME_ROTATIONAL_SPEED, "10000"},
+               {ATTR_NAME_CURRENT_TEMPERATURE, "31"},
+               {ATTR_NAME_LAST_FAILURE_REASON, "NO_FAILURE"},
+               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""},
+               {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD"}});
+}
+
+TEST(ReadDrive, TellsWhatItsLineInTheHostFileSays) {
+  OneDrive("sas-drive self-encrypting=locked medium=solid-state blocks=4096")
+      .expect({{ATTR_NAME_INTERFACE, "SAS_SSD_4K"},
+               {ATTR_NAME_TOTAL_BLOCKS, "219771846"},
+               {ATTR_NAME_ROTATIONAL_SPEED, ""},
+               {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
+               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, "LOCKED"}});
+  OneDrive("sata-drive self-encrypting=yes")
+      .expect({{ATTR_NAME_INTERFACE, "SATA"},
+               {ATTR_NAME_NCQ_ENABLED, "TRUE"},
+               {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
+               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""}});
+}
+
+TEST(ReadDrive, TellsItsKind) {
+  const auto is = [](std::uint8_t type, std::uint32_t rpm, bool rotates = true, std::uint16_t block_size = 512) {
+    return [=](Status& s) {
+      s.bDeviceType = type;
+      s.dwRPM = rpm;
+      s.bDeviceFlags = rotates;
+      s.wLogicalBlockSize = block_size;
+    };
+  };
+  check_drive({
+      {is(1, 0), {{ATTR_NAME_INTERFACE, "SATA"}, {ATTR_NAME_MEDIA_TYPE, "HDD"}}},
+      {is(1, 0, false), {{ATTR_NAME_INTERFACE, "SATA_UNKNOWN"}, {ATTR_NAME_MEDIA_TYPE, "OTHER"}}},
+      {is(9, 10000), {{ATTR_NAME_INTERFACE, "NVME_HDD"}, {ATTR_NAME_ROTATIONAL_SPEED, ""}}},
+      {is(9, 1, true, 4096), {{ATTR_NAME_INTERFACE, "NVME_SSD_4K"}, {ATTR_NAME_ARRAY_DRIVE, "NVME_SSD_4K"}}},
+      {is(6, 1), {{ATTR_NAME_INTERFACE, "SEP"}, {ATTR_NAME_MEDIA_TYPE, "OTHER"}, {ATTR_NAME_PROTOCOL, "OTHER"}}},
+      {is(0, 0), {{ATTR_NAME_INTERFACE, "UNKNOWN"}, {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
+      {[](Status& s) {
+         s.bMultiLUNDeviceLUNCount = 2;
+         s.dwMiscDriveFlags = 0x3000 | 0x14;
+       },
+       {{ATTR_NAME_MULTI_ACTUATOR_LUN_COUNT, "2"},
+        {ATTR_NAME_SHINGLED_MAGNETIC_RECORDING_SUPPORT, "HM"},
+        {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_D, "TRUE"},
+        {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, ""}}},
+  });
+}
+
+TEST(ReadDrive, TellsWhetherItIsGenuineEncryptedAndLocked) {
+  const auto authentication = [](std::uint8_t drive, std::uint8_t carrier) {
+    return [=](Status& s) {
+      s.bDriveAuthentication = drive;
+      s.bKestroCarrierAuthentication = carrier;
+    };
+  };
+  const Attributes authenticates = {{ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT, "TRUE"}};
+  const auto encryption = [](std::uint8_t flags, std::uint32_t misc_flags) {
+    return [=](Status& s) {
+      s.bEncryptionFlags = flags;
+      s.dwMiscDriveFlags = misc_flags;
+      put(s.sEncryptionKeyName, " key");
+    };
+  };
+  const Attributes encrypts = {{ATTR_NAME_ENCRYPTION_ENABLED, "TRUE"}};
+  const auto features = [](std::uint32_t flags) { return [=](Status& s) { s.dwDriveFeatureFlags = flags; }; };
+  const Attributes knows_seds = {{ATTR_NAME_SED_INFO_SUPPORTED, "TRUE"}};
+  check_drive({
+      {authentication(0x80, 0),
+       {{ATTR_NAME_DRIVE_AUTHENTICATION_STATUS, "NOT_APPLICABLE_OK"},
+        {ATTR_NAME_CARRIER_AUTHENTICATION_STATUS, "NOT_APPLICABLE_OK"}},
+       authenticates},
+      {authentication(0x81, 2),
+       {{ATTR_NAME_DRIVE_AUTHENTICATION_STATUS, "FAIL"}, {ATTR_NAME_CARRIER_AUTHENTICATION_STATUS, "NO_COMMUNICATION"}},
+       authenticates},
+      {authentication(0x80, 1), {{ATTR_NAME_DRIVE_AUTHENTICATION_STATUS, ""}}},
+
+      {encryption(0x44, 2),
+       {{ATTR_NAME_ENCRYPTION_ENABLED_DRIVE_HAS_BAD_KEY, "TRUE"},
+        {ATTR_NAME_ENCRYPTION_KEK_NOT_FOUND, "TRUE"},
+        {ATTR_NAME_ENCRYPTION_UNABLE_TO_DECRYPT_KEK, ""},
+        {ATTR_NAME_ENCRYPTION_DRIVE_KEY_NAME, "key"}},
+       encrypts},
+      {encryption(0x44, 0),
+       {{ATTR_NAME_ENCRYPTION_ENABLED_DRIVE_HAS_BAD_KEY, ""},
+        {ATTR_NAME_ENCRYPTION_ENCRYPTED_DRIVE, "FALSE"},
+        {ATTR_NAME_ENCRYPTION_DRIVE_KEY_NAME, ""}},
+       encrypts},
+
+      {features(0x21),
+       {{ATTR_NAME_DRIVE_SED_SECURITY_STATUS, "LOCKED"},
+        {ATTR_NAME_DRIVE_MANAGED_SED_IS_OPAL, "FALSE"},
+        {ATTR_NAME_DRIVE_SED_QUAL, ""}},
+       knows_seds},
+      {features(0x20), {{ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""}}, knows_seds},
+      {features(0x121), {{ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""}, {ATTR_NAME_DRIVE_SED_QUAL, "IN_PROGRESS"}}},
+      {features(0x110C1),
+       {{ATTR_NAME_DRIVE_MANAGED_SED_FOREIGN_DRIVE_NEEDS_RESET_KEY, "TRUE"},
+        {ATTR_NAME_DRIVE_MANAGED_SED_RESET_FOREIGN_MASTER_KEY_IDENTIFIER, "Reset Foreign Master Key Identifier"},
+        {ATTR_NAME_DRIVE_SED_QUAL, "FAILED_LOCKING_ENABLED"}},
+       knows_seds},
+      {features(0x10001),
+       {{ATTR_NAME_DRIVE_MANAGED_SED_FOREIGN_DRIVE_NEEDS_RESET_KEY, "FALSE"},
+        {ATTR_NAME_DRIVE_MANAGED_SED_FOREIGN_MASTER_KEY_IDENTIFIER, ""}},
+       knows_seds},
+  });
+}
+
+TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
+  const auto names_its_connectors = [](Status& s) {
+    put(s.bLongConnectorName[1].text, " 2I");
+    s.bLongBoxConnectorName[0] = 'C';
+    s.bActivePathNumber = 1;
+  };
+  const auto has_paths = [](std::uint8_t present, std::uint8_t failed, std::uint8_t active) {
+    return [=](Status& s) {
+      s.bRedundantPathPresentMap = present;
+      s.bRedundantPathFailureMap = failed;
+      s.bActivePathNumber = active;
+      put(s.bMultiPathPort[1].text, "2I");
+      s.bMultiPathBox[1] = 2;
+    };
+  };
+  const auto beside_memory = [](std::uint8_t bay) {
+    return [=](Status& s) {
+      s.bPhysicalBox = 0;
+      s.bPhysicalBay = bay;
+    };
+  };
+  const Attributes long_names = {{ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED, "TRUE"}};
+  const Attributes box_names = {{ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED, "TRUE"},
+                                {ATTR_NAME_LONG_BOX_CONNECTOR_NAME_SUPPORTED, "TRUE"}};
+  const Attributes several_paths = {{ATTR_NAME_MULTI_PATH_SUPPORTED, "TRUE"}};
+  const Attributes special_model = {{ATTR_NAME_SUBSYSTEM_ID, "272380490"}};
+  check_drive({
+      {names_its_connectors, {{ATTR_NAME_PORT, "1I"}}},
+      {names_its_connectors, {{ATTR_NAME_PORT, "2I"}}, long_names},
+      {names_its_connectors, {{ATTR_NAME_PORT, "C"}}, box_names},
+      {[](Status& s) { s.bActivePathNumber = 8; }, {{ATTR_NAME_PORT, "1I"}}, long_names},
+      {[](Status& s) {
+         put(s.sPhysicalPort, "??");
+         s.bPhysicalBox = s.bPhysicalBay = 0xFF;
+       },
+       {{ATTR_NAME_PORT, "UNKNOWN"}, {ATTR_NAME_BOX, "UNKNOWN"}, {ATTR_NAME_BAY, "UNKNOWN"}}},
+      {has_paths(3, 2, 1),
+       {{ATTR_NAME_MULTI_DOMAIN_PATHS, " "},  // two
+        {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "2"},
+        {ATTR_NAME_MULTI_DOMAIN_PATH_ACTIVE_PATH, "1"},
+        {ATTR_NAME_MULTI_DOMAIN_PATH_0, "1I:1:1"},
+        {ATTR_NAME_MULTI_DOMAIN_PATH_1, "2I:2:1"},
+        {ATTR_NAME_MULTI_DOMAIN_STATUS, "PATH_FAILURE"}},
+       several_paths},
+      {has_paths(1, 0, 200),
+       {{ATTR_NAME_MULTI_DOMAIN_PATHS, ""}, {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "1"}},
+       several_paths},
+      {beside_memory(6), {{ATTR_NAME_LOCATION_HINT, "FARTHEST_FROM_MEMORY"}}, special_model},
+      {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "CLOSEST_TO_MEMORY"}}, special_model},
+      {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "NONE"}}},
+      {[](Status& s) { s.bPhysicalBay = 7; }, {{ATTR_NAME_LOCATION_HINT, "NONE"}}, special_model},
+  });
+}
+
+TEST(ReadDrive, TellsItsSize) {
+  const auto size = [](std::uint32_t blocks, std::uint16_t block_size = 512, std::uint64_t large = 0) {
+    return [=](Status& s) {
+      s.dwTotalBlocks = blocks;
+      s.wLogicalBlockSize = block_size;
+      s.qwBIGTotalBlockCount = large;
+      s.dwReservedBlocks = 3;
+      s.bLogicalBlocksPerPhysicalBlockExponent = 3;
+    };
+  };
+  constexpr std::uint32_t many = 0xFFFFFFFF;
+  const Attributes knows_large_ones = {{ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED, "TRUE"}};
+  check_drive({
+      {size(1953525168),
+       {{ATTR_NAME_TOTAL_KB, "976762584"},
+        {ATTR_NAME_MARKETING_BLOCKS, "2147483648"},
+        {ATTR_NAME_RIS_KB, "1"},
+        {ATTR_NAME_NATIVE_BLOCK_SIZE, "4096"}}},
+      {size(many, 512, 7814037168),
+       {{ATTR_NAME_TOTAL_BLOCKS, "7814037168"}, {ATTR_NAME_MARKETING_BLOCKS, "8589934592"}},
+       knows_large_ones},
+      {size(many, 512, 7814037168), {{ATTR_NAME_TOTAL_BLOCKS, "4294967295"}}},
+      {size(1000), {{ATTR_NAME_MARKETING_BLOCKS, "1030"}}},
+      {size(286749487), {{ATTR_NAME_MARKETING_BLOCKS, "307861920"}}},  // 146.8 GB
+      {size(1000, 0), {{ATTR_NAME_TOTAL_KB, "0"}, {ATTR_NAME_MARKETING_BLOCKS, ""}}},
+      {size(many, 0xFFFF, ~0ull), {{ATTR_NAME_TOTAL_BLOCKS, "18446744073709551615"}}, knows_large_ones},
+  });
+}
+
+TEST(ReadDrive, TellsWhichOneItIs) {
+  const auto firmware = [](std::string_view running, std::string_view needed) {
+    return [=](Status& s) {
+      put(s.sDriveModel, "ATA     MODEL");
+      put(s.sDriveFirmwareRevision, running);
+      put(s.sMinimumGoodFirmwareRevision, needed);
+    };
+  };
+  const auto has_id = [](std::uint8_t type, std::uint8_t first, std::uint8_t last) {
+    return [=](Status& s) {
+      s.bDeviceType = type;
+      s.bDeviceUniqueID[0] = s.bWWID[0] = first;
+      std::fill(std::begin(s.bDeviceUniqueID) + 1, std::end(s.bDeviceUniqueID), 0);
+      std::fill(std::begin(s.bWWID) + 1, std::end(s.bWWID), 0);
+      s.bDeviceUniqueID[15] = last;
+    };
+  };
+  Schema::driveQuirks() = {{"ATA     MODEL", Schema::DriveQuirk::firmware_qng6_needed}};
+  check_drive({
+      {[](Status& s) { s.sDriveSerialNumber[0] = 'X'; }, {{ATTR_NAME_SERIAL_NUMBER_MISMATCH, "TRUE"}}},
+      {[](Status& s) { s.bLongProductID[0] = 'L'; },
+       {{ATTR_NAME_DRIVE_MODEL, "L"}},
+       {{ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT, "TRUE"}}},
+      {has_id(2, 0xAB, 1),
+       {{ATTR_NAME_DRIVE_UNIQUE_ID, "AB00000000000000"},
+        {ATTR_NAME_DRIVE_UNIQUE_ID_LONG, "AB000000000000000000000000000001"},
+        {ATTR_NAME_WWID, "AB00000000000000"}}},
+      {has_id(9, 0xAB, 1), {{ATTR_NAME_DRIVE_UNIQUE_ID, "AB000000000000000000000000000001"}}},
+      {has_id(9, 0xAB, 0), {{ATTR_NAME_DRIVE_UNIQUE_ID, "AB00000000000000"}}},
+      {has_id(2, 0, 1), {{ATTR_NAME_DRIVE_UNIQUE_ID, ""}, {ATTR_NAME_WWID, ""}}},
+      {firmware("R10", "R6"),
+       {{ATTR_NAME_MIN_GOOD_FIRMWARE_REVISION, "R6"}, {ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "TRUE"}}},
+      {firmware("R6", "R6"), {{ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "FALSE"}}},
+      {firmware("QNG2", ""), {{ATTR_NAME_MIN_GOOD_FIRMWARE_REVISION, "QNG6"}}},
+      {firmware("QNG2", "QNG1"), {{ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "FALSE"}}},
+      {firmware("QNG5", ""), {{ATTR_NAME_MIN_GOOD_FIRMWARE_REVISION, ""}}},
+  });
+  Schema::driveQuirks().clear();
+}
+
+TEST(ReadDrive, TellsTheNumbersOfAnotherVendor) {
+  OneDrive host;
+  host.controller->PublishFlag(ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED, true);
+  auto& numbers = host.machine->device<KestroArray>("controller").tells<payload::EXTENDED_DRIVE_DATA>(0x84, 1);
+  std::ranges::fill(numbers.pSKU, 'S');
+  numbers.pPartNumber[0] = 'P';
+  host.read();
+  host.expect({{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, ""}});
+  host.machine->device<ScsiDevice>("sas-drive").tells = [](Status& s) { s.bExtendedDriveDataOEMID = 1; };
+  host.read();
+  host.expect(
+      {{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, "SSSSSSSSSSSSS"}, {ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_PART_NUMBER, "P"}});
+}
+
+TEST(ReadDrive, TellsItsConditionAndWhyItFailed) {
+  const auto rotates = [](std::uint32_t rpm) { return [=](Status& s) { s.dwRPM = rpm; }; };
+  const auto temperatures = [](std::uint8_t now, std::uint8_t most) {
+    return [=](Status& s) {
+      s.bCurrentTemperature = now;
+      s.bMaximumTemperature = most;
+    };
+  };
+  const auto failed = [](std::uint8_t reason) { return [=](Status& s) { s.bLastFailureReason = reason; }; };
+  Schema::controllerQuirks() = {{"vague model", Schema::ControllerQuirk::no_maximum_temperature}};
+  check_drive({
+      {rotates(15049), {{ATTR_NAME_ROTATIONAL_SPEED, "15000"}}},
+      {rotates(15050), {{ATTR_NAME_ROTATIONAL_SPEED, "15100"}}},
+      {temperatures(255, 50), {{ATTR_NAME_CURRENT_TEMPERATURE, ""}, {ATTR_NAME_MAXIMUM_TEMPERATURE, "50"}}},
+      {temperatures(1, 50),
+       {{ATTR_NAME_CURRENT_TEMPERATURE, "1"}, {ATTR_NAME_MAXIMUM_TEMPERATURE, ""}},
+       {{ATTR_NAME_CONTROLLER_NAME, "vague model"}}},
+      {failed(0x37), {{ATTR_NAME_LAST_FAILURE_REASON, "SMART_ERROR_REPORTED"}}},
+      {failed(0x2C), {{ATTR_NAME_LAST_FAILURE_REASON, "UNKNOWN"}}},
+      {[](Status& s) {
+         s.bDeviceType = 1;
+         s.bEvenMoreDeviceFlags = 0x80;
+         s.wExtraDeviceFlags = 1 << 14;
+       },
+       {{ATTR_NAME_NCQ_CAPABLE, "FALSE"}, {ATTR_NAME_NCQ_ENABLED, ""}, {ATTR_NAME_RPI_CAPABLE, "TRUE"}},
+       {{ATTR_NAME_RAPID_PARITY_INITIALIZATION_SUPPORTED, "TRUE"}}},
+  });
+  Schema::controllerQuirks().clear();
+}
+
+TEST(ReadDrive, TellsWhetherTheHostSeesIt) {
+  constexpr std::uint32_t masked = 1 << 7, passed_on = 1 << 8, exposed = 1 << 14;
+  const auto says_it = std::pair(ATTR_NAME_BIT14_MISCFLAGS_ID_PHYS_DRIVE_SUPPORT, "TRUE");
+  const auto by_connector = std::pair(ATTR_NAME_HBA_MIXED_MODE_SUPPORTED, "TRUE");
+  const auto hba = std::pair(ATTR_NAME_CONTROLLER_MODE, ATTR_VALUE_CONTROLLER_MODE_HBA);
+  const struct {
+    std::uint32_t flags;
+    std::uint8_t connector;
+    Attributes of_controller;
+    std::string_view is_exposed;
+  } cases[] = {{passed_on, 0, {}, "TRUE"},
+               {passed_on | masked, 0, {}, "FALSE"},
+               {exposed | masked, 0, {says_it}, "TRUE"},
+               {0, 0, {hba}, "TRUE"},
+               {exposed | passed_on | masked, 0, {hba}, "FALSE"},
+               {0, 2, {by_connector}, "TRUE"},  // it has no data
+               {masked, 2, {by_connector}, "FALSE"},
+               {exposed | masked, 2, {by_connector, says_it}, "TRUE"},
+               {passed_on | exposed, 3, {by_connector, says_it}, "FALSE"}};
+  for (const auto& [flags, connector, of_controller, is_exposed] : cases)
+    check_drive({{[&](Status& s) {
+                    s.dwMiscDriveFlags = flags;
+                    s.bConnectorMode = connector;
+                  },
+                  {{ATTR_NAME_DRIVE_EXPOSED_TO_OS, is_exposed},
+                   {ATTR_NAME_MASKED_FROM_HBA_HAS_RIS, flags & masked ? "TRUE" : "FALSE"}},
+                  of_controller}});
+}
+
+TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
+  const auto has_large_blocks = [](Status& s) { s.wLogicalBlockSize = 4096; };
+  const auto is_nvme = [](Status& s) { s.bDeviceType = 9; };
+  check_drive({
+      {has_large_blocks, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
+      {has_large_blocks,
+       {{ATTR_NAME_DRIVE_TYPE, ""}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_4K"}},
+       {{ATTR_NAME_4K_RAID_SUPPORTED, "TRUE"}}},
+      {is_nvme, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
+      {is_nvme, {{ATTR_NAME_DRIVE_TYPE, ""}}, {{ATTR_NAME_CONTROLLER_SUPPORTS_NVME_CONFIGURATION, "TRUE"}}},
+      {[](Status& s) { s.dwMiscDriveFlags = 1 << 13; },
+       {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_SMR_DM"}}},
+      {[](Status& s) { s.bMKASupport = 7; }, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
+      {[](Status& s) { s.dwDriveFeatureFlags = 0x4001; },
+       {{ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_ENTERPRISE_SED"}},
+       {{ATTR_NAME_SED_INFO_SUPPORTED, "TRUE"}, {ATTR_NAME_CONTROLLER_MANAGED_SED_ENABLED, "TRUE"}}},
+      {{},
+       {{ATTR_NAME_BOOT_TARGET, "TRUE"}},
+       {{ATTR_NAME_BOOT_VOLUME_PRIMARY, "another"},
+        {ATTR_NAME_BOOT_VOLUME_SECONDARY, "50005100000000020000000000000000"}}},
+      {{}, {{ATTR_NAME_BOOT_TARGET, ""}}, {{ATTR_NAME_BOOT_VOLUME_PRIMARY, "another"}}},
+  });
+
+  OneDrive host;
+  host.machine->device<ScsiDevice>("sas-drive").tells = [](Status& s) {
+    s.bMKASupport = 4;
+    s.wDriveUnsupportedReason = 0x0122;
+  };
+  host.read();
+  const auto reasons = host.drive->getPublicValueFor(ATTR_NAME_DRIVE_UNSUPPORTED_REASON);
+  EXPECT_EQ(reasons.get<std::vector<std::string_view>>(),
+            (std::vector{ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_SECURITY, ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_UNKNOWN}));
+}
+
+/// What stays from an earlier read tells which drive has the problem. What may have changed since doesn't stay.
+TEST(ReadDrive, KeepsWhoItIsWhenTheControllerCannotTell) {
+  OneDrive host;
+  host.machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0x15), 100);
+  host.read();
+  host.expect({{ATTR_NAME_SERIAL_NUMBER, "S1"},
+               {ATTR_NAME_BAY, "1"},
+               {ATTR_NAME_INTERFACE, "UNKNOWN"},
+               {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"},
+               {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, ""},
+               {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
+}
+
+TEST(ReadDrive, TakesNoSerialNumberForAnotherThatTheDriveDidNotTell) {
+  OneDrive host;
+  host.drive->Clear();
+  host.machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0x12), 100);
+  host.read();
+  host.expect({{ATTR_NAME_SERIAL_NUMBER, "S1"}, {ATTR_NAME_SERIAL_NUMBER_MISMATCH, ""}});
+}
+
+}  // namespace
