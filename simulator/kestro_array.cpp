@@ -210,8 +210,7 @@ Answer KestroArray::identify_controller() {
 Answer KestroArray::identify_physical_drive(std::size_t number) const {
   if (number >= attached_.size()) return Answer::refusal(invalid_field);
   const auto [enclosure, bay] = places_[number];
-  payload::PHYSICAL_DRIVE_STATUS status{
-      .sPhysicalPort = {'1', 'I'}, .bPhysicalBox = 1, .bPhysicalBay = bay, .bBoxIndex = 0xFF};
+  payload::PHYSICAL_DRIVE_STATUS status{.sPhysicalPort = {'1', 'I'}, .bPhysicalBay = bay, .bBoxIndex = 0xFF};
   if (enclosure) {
     const Enclosure::Status box = enclosure->status();
     std::ranges::copy(box.sPhysicalPort, status.sPhysicalPort);

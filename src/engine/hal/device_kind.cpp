@@ -141,6 +141,19 @@ constexpr DeviceKind::Family drive = {
                   {"\tCtrl Immediate:   ", controller_immediate}},
 };
 
+constexpr DeviceKind::Family tape = {
+    .model = names::ATTR_NAME_PRODUCT_ID,
+    .firmware = names::ATTR_NAME_REVISION_LEVEL,
+    .serial_number = names::ATTR_NAME_SERIAL_NUMBER,
+    .status = names::ATTR_NAME_STATUS,
+    .healthy = {names::ATTR_VALUE_STATUS_OK, names::ATTR_VALUE_STATUS_OK_OBDR_MODE},
+    .inventory = {{"\tID:               ", identity},
+                  {"\tModel:            ", names::ATTR_NAME_PRODUCT_ID},
+                  {"\tFirmware:         ", names::ATTR_NAME_REVISION_LEVEL},
+                  {"\tSerial Number:    ", names::ATTR_NAME_SERIAL_NUMBER},
+                  {"\tStatus:           ", names::ATTR_NAME_STATUS}},
+};
+
 constexpr DeviceKind::Family controller = {
     .model = names::ATTR_NAME_MARKETING_NAME,
     .flash_model = controller_flash_model,
@@ -329,7 +342,7 @@ constexpr DeviceKind kinds[] = {
      {{"Parity Group ", names::ATTR_NAME_PARITY_GROUP_NUMBER}},
      parity_group},
     {TypePort, "Port", {names::ATTR_VALUE_TYPE_PORT}, {{"Port ", names::ATTR_NAME_PORT_NAME}}, port},
-    {TypeTapeDrive, "Tape Drive", {names::ATTR_VALUE_TYPE_TAPE_DRIVE}, {{"Tape Drive ", drive_location}}, drive}};
+    {TypeTapeDrive, "Tape Drive", {names::ATTR_VALUE_TYPE_TAPE_DRIVE}, {{"Tape Drive ", drive_location}}, tape}};
 
 }  // namespace
 

@@ -1,9 +1,8 @@
 #include "engine/installer/discovery.hpp"
 
 #include <algorithm>
-#include <initializer_list>
 #include <map>
-#include <set>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -101,10 +100,11 @@ class Table {
 std::string or_dashes(const std::string& text, std::size_t count) { return text.empty() ? times("-", count) : text; }
 
 /// "1I:2:3", or less for what has no bay; dashes when the port isn't known.
-std::string location(const DeviceBase& device, std::string_view port, std::initializer_list<std::string_view> others) {
-  std::string text = device.getAttr(port);
-  if (text.empty()) return times("-", 11);
-  for (const std::string_view part : others) text += ":" + device.getAttr(part);
+std::string location(const DeviceBase& device) {
+  const std::string port = device.getAttr(names::ATTR_NAME_PORT);
+  if (port.empty()) return times("-", 11);
+  const std::string text =
+      port + ":" + device.getAttr(names::ATTR_NAME_BOX) + ":" + device.getAttr(names::ATTR_NAME_BAY);
   return text.substr(0, text.find_last_not_of(':') + 1);
 }
 
@@ -125,11 +125,12 @@ Table::Row describe(const Ctrl& controller) {
 
 Table::Row describe(const SEP& processor) {
   return {or_dashes(processor.model(), 16).substr(0, 16), processor.firmware(),
-          processor.getAttr(names::ATTR_NAME_WWID).substr(0, 20),
-          location(processor, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX})};
+          processor.getAttr(names::ATTR_NAME_WWID).substr(0, 20), location(processor)};
 }
 
 Table::Row describe(const Disk& drive) {
+  const bool locked =
+      drive.getAttr(names::ATTR_NAME_DRIVE_SED_SECURITY_STATUS) == names::ATTR_VALUE_DRIVE_SED_SECURITY_STATUS_LOCKED;
   return {drive.model(),
           Disk::toStr(drive.protocol()),
           Disk::toStr(drive.diskType()),
@@ -137,54 +138,63 @@ Table::Row describe(const Disk& drive) {
           or_dashes(drive.toStr(Disk::FlashType::deferred), 15),
           drive.firmware(),
           drive.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
-          location(drive, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY}),
-          status(drive)};
+          location(drive),
+          status(drive) + (locked ? ", LOCKED" : "")};
 }
 
 /// Whatever else is worth a look.
 Table::Row describe(const FlashDeviceBase& device) {
-  return {hal::toStr(device.type()),
-          or_dashes(device.model(), 16),
-          device.firmware(),
-          device.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
-          location(device, names::ATTR_NAME_PORT, {names::ATTR_NAME_BOX, names::ATTR_NAME_BAY}),
-          status(device)};
+  return {hal::toStr(device.type()), or_dashes(device.model(), 16),
+          device.firmware(),         device.getAttr(names::ATTR_NAME_SERIAL_NUMBER),
+          location(device),          status(device)};
 }
 
-/// What is below one controller.
-struct Attached {
-  std::set<SEP*, UniqueInterface::compare_ptr> processors;
-  std::set<Disk*, UniqueInterface::compare_ptr> drives;
-  hal::FlashDevices others;
+/// The order in which a person looks for devices: by slot, port, box and bay.
+using Place = std::tuple<int, std::string, int, int, std::string>;
+
+Place place_of(const DeviceBase& device) {
+  const auto number = [&](std::string_view name) { return Extensions::String::toNumber<int>(device.getAttr(name)); };
+  return {number(names::ATTR_NAME_SLOT), device.getAttr(names::ATTR_NAME_PORT), number(names::ATTR_NAME_BOX),
+          number(names::ATTR_NAME_BAY), device.getID()};
+}
+
+template <class Device>
+using Listed = std::map<Place, Device*>;
+
+/// A controller with what is below it.
+struct Branch {
+  Listed<Ctrl> controller;
+  Listed<SEP> processors;
+  Listed<Disk> drives;
+  Listed<FlashDeviceBase> others;
 };
-using DeviceMap = std::map<Ctrl*, Attached, UniqueInterface::compare_ptr>;
+using DeviceMap = std::map<Place, Branch>;
 
 void buildDeviceMap(DeviceBase& node, DeviceMap& map) {
-  if (auto* const itself = dynamic_cast<Ctrl*>(&node)) {
-    map.try_emplace(itself);
-  } else if (auto* const controller = dynamic_cast<Ctrl*>(node.getCtrl())) {
+  if (auto* const controller = dynamic_cast<Ctrl*>(node.getCtrl())) {
+    const Place place = place_of(node);
+    Branch& branch = map[place_of(*controller)];
+    if (auto* const itself = dynamic_cast<Ctrl*>(&node)) branch.controller[place] = itself;
     if (auto* const processor = dynamic_cast<SEP*>(&node); processor && !processor->flashModel().empty())
-      map[controller].processors.insert(processor);
-    if (auto* const drive = dynamic_cast<Disk*>(&node); drive && !drive->model().empty())
-      map[controller].drives.insert(drive);
-    const hal::DeviceType type = node.type();
-    if (type == hal::TypeEnclosure || type == hal::TypeDriveCage || type == hal::TypeTapeDrive)
-      map[controller].others.insert(dynamic_cast<FlashDeviceBase*>(&node));
+      branch.processors[place] = processor;
+    if (auto* const drive = dynamic_cast<Disk*>(&node); drive && !drive->model().empty()) branch.drives[place] = drive;
+    if (node.isType(hal::TypeEnclosure) || node.isType(hal::TypeTapeDrive))
+      branch.others[place] = dynamic_cast<FlashDeviceBase*>(&node);
   }
   for (DeviceBase* child : node.getChildren()) buildDeviceMap(*child, map);
 }
 
-std::string tables(const InstallerState& state, Ctrl* controller, const Attached& attached) {
+std::string tables(const InstallerState& state, const Branch& branch) {
   const auto table = [&](const char* headings, const auto& devices) {
     Table rows(headings);
-    for (auto* const device : devices) rows.add(state.supportedDevices.contains(device), describe(*device));
+    for (const auto& [place, device] : devices) rows.add(state.supportedDevices.contains(device), describe(*device));
     return rows;
   };
-  std::string text = "\n" + table(controller_headings, std::initializer_list<Ctrl*>{controller}).closed();
-  if (!attached.processors.empty()) text += table(processor_headings, attached.processors).closed();
-  if (!attached.others.empty()) text += table(other_headings, attached.others).closed();
+  std::string text = "\n" + table(controller_headings, branch.controller).closed();
+  if (!branch.processors.empty()) text += table(processor_headings, branch.processors).closed();
+  if (!branch.others.empty()) text += table(other_headings, branch.others).closed();
   text += "\n";
-  if (!attached.drives.empty()) text += table(drive_headings, attached.drives).toStr();
+  if (!branch.drives.empty()) text += table(drive_headings, branch.drives).toStr();
   return text + "\n";
 }
 
@@ -217,8 +227,7 @@ void displayInventoryData(const InstallerState& state) {
                     now.hour(), now.minute());
   DeviceMap controllers;
   buildDeviceMap(*run.system.getDeviceTree(), controllers);
-  for (const auto& [controller, attached] : controllers)
-    run.logger.printf(terminal, "%s", tables(state, controller, attached).c_str());
+  for (const auto& [place, branch] : controllers) run.logger.printf(terminal, "%s", tables(state, branch).c_str());
 }
 
 }  // namespace KestroComponent

@@ -8,14 +8,13 @@
 
 namespace {
 
-/// Inserted text is not searched again.
-std::string replaced(std::string text, std::string searched, std::string_view from, std::string_view to) {
-  if (from.empty()) return text;
-  for (std::size_t at = 0; (at = searched.find(from, at)) != searched.npos; at += to.size()) {
-    text.replace(at, from.size(), to);
-    searched.replace(at, from.size(), to);
-  }
-  return text;
+/// `searched` is the text as it is compared. Inserted text is not searched again.
+std::string replaced(std::string_view text, std::string_view searched, std::string_view from, std::string_view to) {
+  std::string result;
+  std::size_t start = 0;
+  for (std::size_t at; !from.empty() && (at = searched.find(from, start)) != searched.npos; start = at + from.size())
+    result.append(text.substr(start, at - start)).append(to);
+  return result.append(text.substr(start));
 }
 
 }  // namespace
@@ -33,14 +32,12 @@ std::vector<std::string> String::split(std::string_view text, std::string_view d
   return pieces;
 }
 
-std::string String::replaceAll(std::string text, std::string_view from, std::string_view to) {
-  std::string searched = text;
-  return replaced(std::move(text), std::move(searched), from, to);
+std::string String::replaceAll(std::string_view text, std::string_view from, std::string_view to) {
+  return replaced(text, text, from, to);
 }
 
-std::string String::replaceAlli(std::string text, std::string_view from, std::string_view to) {
-  std::string searched = toUpper(text);
-  return replaced(std::move(text), std::move(searched), toUpper(from), to);
+std::string String::replaceAlli(std::string_view text, std::string_view from, std::string_view to) {
+  return replaced(text, toUpper(text), toUpper(from), to);
 }
 
 std::string String::toUpper(std::string_view text) { return upper_case(text); }

@@ -19,9 +19,9 @@ namespace String {
 /// Cuts the text at each character of the set. An empty text has no pieces; with keepEmpty, "a," has two.
 std::vector<std::string> split(std::string_view text, std::string_view delimiters, bool keepEmpty = false);
 
-std::string replaceAll(std::string text, std::string_view from, std::string_view to);
+std::string replaceAll(std::string_view text, std::string_view from, std::string_view to);
 /// Finds `from` in either case.
-std::string replaceAlli(std::string text, std::string_view from, std::string_view to);
+std::string replaceAlli(std::string_view text, std::string_view from, std::string_view to);
 
 std::string toUpper(std::string_view text);
 

@@ -1,7 +1,4 @@
-#include "simulator/scsi_device.hpp"
-#include "storage/core/relatives.hpp"
-#include "storage/schema/physical_drive.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/storage/operations/told_drive.hpp"
 
 namespace {
 
@@ -9,36 +6,9 @@ using namespace names;
 using namespace told;
 using simulator::Fault;
 using simulator::scsi;
-using DriveStatus = payload::PHYSICAL_DRIVE_STATUS;
-using Attributes = std::vector<std::pair<std::string_view, std::string_view>>;
 
 /// Its drives are asked themselves whether they are being erased.
 constexpr char old_controller[] = "controller pci=103C:323B:103C:3354";
-
-/// The only drive of a host, as a read of it leaves it in the tree.
-class OneDrive {
- public:
-  OneDrive(std::string_view controller, std::string_view drive) : machine({controller, drive}) {}
-
-  void tells(std::function<void(DriveStatus&)> changes) { device().tells = std::move(changes); }
-  simulator::ScsiDevice& device() {
-    return *dynamic_cast<simulator::ScsiDevice*>(
-        machine->device<KestroArray>("controller").at(std::array<std::uint8_t, 8>{0, 0, 0, 0, 0, 0, 0, 1}));
-  }
-  Schema::PhysicalDrive& read() {
-    root_ = told::read(machine);
-    return *Core::findDown<Schema::PhysicalDrive>(*root_).at(0);
-  }
-
-  const Machine machine;
-
- private:
-  std::shared_ptr<Schema::ModRoot> root_;
-};
-
-void expect(const Core::Device& drive, const Attributes& expected) {
-  for (const auto& [attribute, value] : expected) EXPECT_EQ(value_of(drive, attribute), value) << attribute;
-}
 
 TEST(DriveHealth, IsWhatItsLineInTheHostFileSays) {
   const struct {

@@ -1,107 +1,75 @@
 // What a controller tells of one of its drives, and what becomes of it when the drive is read.
-#include "simulator/scsi_device.hpp"
-#include "storage/core/device_operation.hpp"
 #include "storage/schema/controller_quirks.hpp"
 #include "storage/schema/drive_quirks.hpp"
-#include "storage/schema/physical_drive.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/storage/operations/told_drive.hpp"
 
 namespace {
 
 using namespace names;
 using namespace told;
 using simulator::put;
-using simulator::ScsiDevice;
-using Status = payload::PHYSICAL_DRIVE_STATUS;
-using Attributes = std::vector<std::pair<std::string_view, std::string_view>>;
-
-/// A controller with one drive. Its flags are set by hand, so that each can be tried alone.
-class OneDrive {
- public:
-  explicit OneDrive(const std::string& line = "sas-drive serial=S1") : machine{"controller", line} {
-    root_ = told::read(machine);
-    controller = root_->children().front();
-    drive = std::dynamic_pointer_cast<Schema::PhysicalDrive>(root_->find(controller->toString() + ",PD:0"));
-  }
-
-  void read() {
-    Core::DeviceOperation operation(OPERATION_READ_PHYSICAL_DRIVE_INFO);
-    EXPECT_TRUE(drive->perform(operation));
-  }
-  void expect(const Attributes& expected) const {
-    for (const auto& [attribute, value] : expected) EXPECT_EQ(value_of(*drive, attribute), value) << attribute;
-  }
-
-  const Machine machine;
-  std::shared_ptr<Core::Device> controller;
-  std::shared_ptr<Schema::PhysicalDrive> drive;
-
- private:
-  std::shared_ptr<Core::Device> root_;
-};
 
 struct DriveCase {
-  std::function<void(Status&)> tells;
+  std::function<void(DriveStatus&)> tells;
   Attributes expected;
-  Attributes of_controller = {};
+  Attributes of_controller = {};  ///< set by hand, so that each can be tried alone
 };
 
 void check_drive(std::initializer_list<DriveCase> cases) {
   for (int number = 1; const auto& [tells, expected, of_controller] : cases) {
     SCOPED_TRACE("case " + std::to_string(number++));
-    OneDrive host;
+    OneDrive drive("controller", "sas-drive serial=S1");
+    drive.read().Clear();
     for (const auto& [name, value] : of_controller)
-      value == "TRUE" ? host.controller->PublishFlag(name, true) : host.controller->Receive(name, value);
-    host.machine->device<ScsiDevice>("sas-drive").tells = tells;
-    host.drive->Clear();
-    host.read();
-    host.expect(expected);
+      value == "TRUE" ? drive.controllerInTree().PublishFlag(name, true)
+                      : drive.controllerInTree().Receive(name, value);
+    drive.tells(tells);
+    expect(drive.readAgain(), expected);
   }
 }
 
 TEST(ReadDrive, TellsAllOfAHealthyOne) {
-  OneDrive("sas-drive serial=S1 bay=7")
-      .expect({{ATTR_NAME_INTERFACE, "SAS"},
-               {ATTR_NAME_PROTOCOL, "SAS"},
-               {ATTR_NAME_MEDIA_TYPE, "HDD"},
-               {ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"},
-               {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, "TRUE"},
-               {ATTR_NAME_PORT, "1I"},
-               {ATTR_NAME_BOX, "1"},
-               {ATTR_NAME_BAY, "7"},
-               {ATTR_NAME_MULTI_DOMAIN_STATUS, "OK"},
-               {ATTR_NAME_SERIAL_NUMBER, "S1"},
-               {ATTR_NAME_SERIAL_NUMBER_MISMATCH, "FALSE"},
-               {ATTR_NAME_FIRMWARE_REVISION, "SA01    "},
-               {ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "FALSE"},
-               {ATTR_NAME_WWID, "5000510000000002"},
-               {ATTR_NAME_DRIVE_UNIQUE_ID, "5000510000000002"},
-               {ATTR_NAME_DRIVE_UNIQUE_ID_LONG, "50005100000000020000000000000000"},
-               {ATTR_NAME_TOTAL_BLOCKS, "1758174768"},
-               {ATTR_NAME_ROTATIONAL_SPEED, "10000"},
-               {ATTR_NAME_CURRENT_TEMPERATURE, "31"},
-               {ATTR_NAME_LAST_FAILURE_REASON, "NO_FAILURE"},
-               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""},
-               {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD"}});
+  expect(OneDrive("controller", "sas-drive serial=S1 bay=7").read(),
+         {{ATTR_NAME_INTERFACE, "SAS"},
+          {ATTR_NAME_PROTOCOL, "SAS"},
+          {ATTR_NAME_MEDIA_TYPE, "HDD"},
+          {ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"},
+          {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, "TRUE"},
+          {ATTR_NAME_PORT, "1I"},
+          {ATTR_NAME_BOX, "0"},
+          {ATTR_NAME_BAY, "7"},
+          {ATTR_NAME_MULTI_DOMAIN_STATUS, "OK"},
+          {ATTR_NAME_SERIAL_NUMBER, "S1"},
+          {ATTR_NAME_SERIAL_NUMBER_MISMATCH, "FALSE"},
+          {ATTR_NAME_FIRMWARE_REVISION, "SA01    "},
+          {ATTR_NAME_DRIVE_REQUIRES_FW_UPDATE, "FALSE"},
+          {ATTR_NAME_WWID, "5000510000000002"},
+          {ATTR_NAME_DRIVE_UNIQUE_ID, "5000510000000002"},
+          {ATTR_NAME_DRIVE_UNIQUE_ID_LONG, "50005100000000020000000000000000"},
+          {ATTR_NAME_TOTAL_BLOCKS, "1758174768"},
+          {ATTR_NAME_ROTATIONAL_SPEED, "10000"},
+          {ATTR_NAME_CURRENT_TEMPERATURE, "31"},
+          {ATTR_NAME_LAST_FAILURE_REASON, "NO_FAILURE"},
+          {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""},
+          {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD"}});
 }
 
 TEST(ReadDrive, TellsWhatItsLineInTheHostFileSays) {
-  OneDrive("sas-drive self-encrypting=locked medium=solid-state blocks=4096")
-      .expect({{ATTR_NAME_INTERFACE, "SAS_SSD_4K"},
-               {ATTR_NAME_TOTAL_BLOCKS, "219771846"},
-               {ATTR_NAME_ROTATIONAL_SPEED, ""},
-               {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
-               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, "LOCKED"}});
-  OneDrive("sata-drive self-encrypting=yes")
-      .expect({{ATTR_NAME_INTERFACE, "SATA"},
-               {ATTR_NAME_NCQ_ENABLED, "TRUE"},
-               {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
-               {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""}});
+  expect(OneDrive("controller", "sas-drive self-encrypting=locked medium=solid-state blocks=4096").read(),
+         {{ATTR_NAME_INTERFACE, "SAS_SSD_4K"},
+          {ATTR_NAME_TOTAL_BLOCKS, "219771846"},
+          {ATTR_NAME_ROTATIONAL_SPEED, ""},
+          {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
+          {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, "LOCKED"}});
+  expect(OneDrive("controller", "sata-drive self-encrypting=yes").read(), {{ATTR_NAME_INTERFACE, "SATA"},
+                                                                           {ATTR_NAME_NCQ_ENABLED, "TRUE"},
+                                                                           {ATTR_NAME_DRIVE_FEATURE_SED, "TRUE"},
+                                                                           {ATTR_NAME_DRIVE_SED_SECURITY_STATUS, ""}});
 }
 
 TEST(ReadDrive, TellsItsKind) {
   const auto is = [](std::uint8_t type, std::uint32_t rpm, bool rotates = true, std::uint16_t block_size = 512) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bDeviceType = type;
       s.dwRPM = rpm;
       s.bDeviceFlags = rotates;
@@ -115,7 +83,7 @@ TEST(ReadDrive, TellsItsKind) {
       {is(9, 1, true, 4096), {{ATTR_NAME_INTERFACE, "NVME_SSD_4K"}, {ATTR_NAME_ARRAY_DRIVE, "NVME_SSD_4K"}}},
       {is(6, 1), {{ATTR_NAME_INTERFACE, "SEP"}, {ATTR_NAME_MEDIA_TYPE, "OTHER"}, {ATTR_NAME_PROTOCOL, "OTHER"}}},
       {is(0, 0), {{ATTR_NAME_INTERFACE, "UNKNOWN"}, {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
-      {[](Status& s) {
+      {[](DriveStatus& s) {
          s.bMultiLUNDeviceLUNCount = 2;
          s.dwMiscDriveFlags = 0x3000 | 0x14;
        },
@@ -128,21 +96,21 @@ TEST(ReadDrive, TellsItsKind) {
 
 TEST(ReadDrive, TellsWhetherItIsGenuineEncryptedAndLocked) {
   const auto authentication = [](std::uint8_t drive, std::uint8_t carrier) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bDriveAuthentication = drive;
       s.bKestroCarrierAuthentication = carrier;
     };
   };
   const Attributes authenticates = {{ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT, "TRUE"}};
   const auto encryption = [](std::uint8_t flags, std::uint32_t misc_flags) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bEncryptionFlags = flags;
       s.dwMiscDriveFlags = misc_flags;
       put(s.sEncryptionKeyName, " key");
     };
   };
   const Attributes encrypts = {{ATTR_NAME_ENCRYPTION_ENABLED, "TRUE"}};
-  const auto features = [](std::uint32_t flags) { return [=](Status& s) { s.dwDriveFeatureFlags = flags; }; };
+  const auto features = [](std::uint32_t flags) { return [=](DriveStatus& s) { s.dwDriveFeatureFlags = flags; }; };
   const Attributes knows_seds = {{ATTR_NAME_SED_INFO_SUPPORTED, "TRUE"}};
   check_drive({
       {authentication(0x80, 0),
@@ -186,13 +154,13 @@ TEST(ReadDrive, TellsWhetherItIsGenuineEncryptedAndLocked) {
 }
 
 TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
-  const auto names_its_connectors = [](Status& s) {
+  const auto names_its_connectors = [](DriveStatus& s) {
     put(s.bLongConnectorName[1].text, " 2I");
     s.bLongBoxConnectorName[0] = 'C';
     s.bActivePathNumber = 1;
   };
   const auto has_paths = [](std::uint8_t present, std::uint8_t failed, std::uint8_t active) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bRedundantPathPresentMap = present;
       s.bRedundantPathFailureMap = failed;
       s.bActivePathNumber = active;
@@ -201,7 +169,7 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
     };
   };
   const auto beside_memory = [](std::uint8_t bay) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bPhysicalBox = 0;
       s.bPhysicalBay = bay;
     };
@@ -215,8 +183,8 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
       {names_its_connectors, {{ATTR_NAME_PORT, "1I"}}},
       {names_its_connectors, {{ATTR_NAME_PORT, "2I"}}, long_names},
       {names_its_connectors, {{ATTR_NAME_PORT, "C"}}, box_names},
-      {[](Status& s) { s.bActivePathNumber = 8; }, {{ATTR_NAME_PORT, "1I"}}, long_names},
-      {[](Status& s) {
+      {[](DriveStatus& s) { s.bActivePathNumber = 8; }, {{ATTR_NAME_PORT, "1I"}}, long_names},
+      {[](DriveStatus& s) {
          put(s.sPhysicalPort, "??");
          s.bPhysicalBox = s.bPhysicalBay = 0xFF;
        },
@@ -225,7 +193,7 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
        {{ATTR_NAME_MULTI_DOMAIN_PATHS, " "},  // two
         {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "2"},
         {ATTR_NAME_MULTI_DOMAIN_PATH_ACTIVE_PATH, "1"},
-        {ATTR_NAME_MULTI_DOMAIN_PATH_0, "1I:1:1"},
+        {ATTR_NAME_MULTI_DOMAIN_PATH_0, "1I:0:1"},
         {ATTR_NAME_MULTI_DOMAIN_PATH_1, "2I:2:1"},
         {ATTR_NAME_MULTI_DOMAIN_STATUS, "PATH_FAILURE"}},
        several_paths},
@@ -235,13 +203,15 @@ TEST(ReadDrive, TellsWhereItSitsAndWhatLeadsToIt) {
       {beside_memory(6), {{ATTR_NAME_LOCATION_HINT, "FARTHEST_FROM_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "CLOSEST_TO_MEMORY"}}, special_model},
       {beside_memory(7), {{ATTR_NAME_LOCATION_HINT, "NONE"}}},
-      {[](Status& s) { s.bPhysicalBay = 7; }, {{ATTR_NAME_LOCATION_HINT, "NONE"}}, special_model},
+      {[](DriveStatus& s) { s.bPhysicalBox = 1, s.bPhysicalBay = 7; },
+       {{ATTR_NAME_LOCATION_HINT, "NONE"}},
+       special_model},
   });
 }
 
 TEST(ReadDrive, TellsItsSize) {
   const auto size = [](std::uint32_t blocks, std::uint16_t block_size = 512, std::uint64_t large = 0) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.dwTotalBlocks = blocks;
       s.wLogicalBlockSize = block_size;
       s.qwBIGTotalBlockCount = large;
@@ -270,14 +240,14 @@ TEST(ReadDrive, TellsItsSize) {
 
 TEST(ReadDrive, TellsWhichOneItIs) {
   const auto firmware = [](std::string_view running, std::string_view needed) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       put(s.sDriveModel, "ATA     MODEL");
       put(s.sDriveFirmwareRevision, running);
       put(s.sMinimumGoodFirmwareRevision, needed);
     };
   };
   const auto has_id = [](std::uint8_t type, std::uint8_t first, std::uint8_t last) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bDeviceType = type;
       s.bDeviceUniqueID[0] = s.bWWID[0] = first;
       std::fill(std::begin(s.bDeviceUniqueID) + 1, std::end(s.bDeviceUniqueID), 0);
@@ -287,8 +257,8 @@ TEST(ReadDrive, TellsWhichOneItIs) {
   };
   Schema::driveQuirks() = {{"ATA     MODEL", Schema::DriveQuirk::firmware_qng6_needed}};
   check_drive({
-      {[](Status& s) { s.sDriveSerialNumber[0] = 'X'; }, {{ATTR_NAME_SERIAL_NUMBER_MISMATCH, "TRUE"}}},
-      {[](Status& s) { s.bLongProductID[0] = 'L'; },
+      {[](DriveStatus& s) { s.sDriveSerialNumber[0] = 'X'; }, {{ATTR_NAME_SERIAL_NUMBER_MISMATCH, "TRUE"}}},
+      {[](DriveStatus& s) { s.bLongProductID[0] = 'L'; },
        {{ATTR_NAME_DRIVE_MODEL, "L"}},
        {{ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT, "TRUE"}}},
       {has_id(2, 0xAB, 1),
@@ -309,28 +279,27 @@ TEST(ReadDrive, TellsWhichOneItIs) {
 }
 
 TEST(ReadDrive, TellsTheNumbersOfAnotherVendor) {
-  OneDrive host;
-  host.controller->PublishFlag(ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED, true);
-  auto& numbers = host.machine->device<KestroArray>("controller").tells<payload::EXTENDED_DRIVE_DATA>(0x84, 1);
+  OneDrive drive("controller", "sas-drive serial=S1");
+  drive.read();
+  drive.controllerInTree().PublishFlag(ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED, true);
+  auto& numbers = drive.machine->device<KestroArray>("controller").tells<payload::EXTENDED_DRIVE_DATA>(0x84, 1);
   std::ranges::fill(numbers.pSKU, 'S');
   numbers.pPartNumber[0] = 'P';
-  host.read();
-  host.expect({{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, ""}});
-  host.machine->device<ScsiDevice>("sas-drive").tells = [](Status& s) { s.bExtendedDriveDataOEMID = 1; };
-  host.read();
-  host.expect(
-      {{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, "SSSSSSSSSSSSS"}, {ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_PART_NUMBER, "P"}});
+  expect(drive.readAgain(), {{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, ""}});
+  drive.tells([](DriveStatus& s) { s.bExtendedDriveDataOEMID = 1; });
+  expect(drive.readAgain(), {{ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_SKU, "SSSSSSSSSSSSS"},
+                             {ATTR_NAME_PHYSICAL_DRIVE_OEM_ID_1_PART_NUMBER, "P"}});
 }
 
 TEST(ReadDrive, TellsItsConditionAndWhyItFailed) {
-  const auto rotates = [](std::uint32_t rpm) { return [=](Status& s) { s.dwRPM = rpm; }; };
+  const auto rotates = [](std::uint32_t rpm) { return [=](DriveStatus& s) { s.dwRPM = rpm; }; };
   const auto temperatures = [](std::uint8_t now, std::uint8_t most) {
-    return [=](Status& s) {
+    return [=](DriveStatus& s) {
       s.bCurrentTemperature = now;
       s.bMaximumTemperature = most;
     };
   };
-  const auto failed = [](std::uint8_t reason) { return [=](Status& s) { s.bLastFailureReason = reason; }; };
+  const auto failed = [](std::uint8_t reason) { return [=](DriveStatus& s) { s.bLastFailureReason = reason; }; };
   Schema::controllerQuirks() = {{"vague model", Schema::ControllerQuirk::no_maximum_temperature}};
   check_drive({
       {rotates(15049), {{ATTR_NAME_ROTATIONAL_SPEED, "15000"}}},
@@ -341,7 +310,7 @@ TEST(ReadDrive, TellsItsConditionAndWhyItFailed) {
        {{ATTR_NAME_CONTROLLER_NAME, "vague model"}}},
       {failed(0x37), {{ATTR_NAME_LAST_FAILURE_REASON, "SMART_ERROR_REPORTED"}}},
       {failed(0x2C), {{ATTR_NAME_LAST_FAILURE_REASON, "UNKNOWN"}}},
-      {[](Status& s) {
+      {[](DriveStatus& s) {
          s.bDeviceType = 1;
          s.bEvenMoreDeviceFlags = 0x80;
          s.wExtraDeviceFlags = 1 << 14;
@@ -372,7 +341,7 @@ TEST(ReadDrive, TellsWhetherTheHostSeesIt) {
                {exposed | masked, 2, {by_connector, says_it}, "TRUE"},
                {passed_on | exposed, 3, {by_connector, says_it}, "FALSE"}};
   for (const auto& [flags, connector, of_controller, is_exposed] : cases)
-    check_drive({{[&](Status& s) {
+    check_drive({{[&](DriveStatus& s) {
                     s.dwMiscDriveFlags = flags;
                     s.bConnectorMode = connector;
                   },
@@ -382,8 +351,8 @@ TEST(ReadDrive, TellsWhetherTheHostSeesIt) {
 }
 
 TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
-  const auto has_large_blocks = [](Status& s) { s.wLogicalBlockSize = 4096; };
-  const auto is_nvme = [](Status& s) { s.bDeviceType = 9; };
+  const auto has_large_blocks = [](DriveStatus& s) { s.wLogicalBlockSize = 4096; };
+  const auto is_nvme = [](DriveStatus& s) { s.bDeviceType = 9; };
   check_drive({
       {has_large_blocks, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
       {has_large_blocks,
@@ -391,10 +360,10 @@ TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
        {{ATTR_NAME_4K_RAID_SUPPORTED, "TRUE"}}},
       {is_nvme, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
       {is_nvme, {{ATTR_NAME_DRIVE_TYPE, ""}}, {{ATTR_NAME_CONTROLLER_SUPPORTS_NVME_CONFIGURATION, "TRUE"}}},
-      {[](Status& s) { s.dwMiscDriveFlags = 1 << 13; },
+      {[](DriveStatus& s) { s.dwMiscDriveFlags = 1 << 13; },
        {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_SMR_DM"}}},
-      {[](Status& s) { s.bMKASupport = 7; }, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
-      {[](Status& s) { s.dwDriveFeatureFlags = 0x4001; },
+      {[](DriveStatus& s) { s.bMKASupport = 7; }, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
+      {[](DriveStatus& s) { s.dwDriveFeatureFlags = 0x4001; },
        {{ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_ENTERPRISE_SED"}},
        {{ATTR_NAME_SED_INFO_SUPPORTED, "TRUE"}, {ATTR_NAME_CONTROLLER_MANAGED_SED_ENABLED, "TRUE"}}},
       {{},
@@ -404,36 +373,57 @@ TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
       {{}, {{ATTR_NAME_BOOT_TARGET, ""}}, {{ATTR_NAME_BOOT_VOLUME_PRIMARY, "another"}}},
   });
 
-  OneDrive host;
-  host.machine->device<ScsiDevice>("sas-drive").tells = [](Status& s) {
+  OneDrive drive("controller", "sas-drive serial=S1");
+  drive.read();
+  drive.tells([](DriveStatus& s) {
     s.bMKASupport = 4;
     s.wDriveUnsupportedReason = 0x0122;
-  };
-  host.read();
-  const auto reasons = host.drive->getPublicValueFor(ATTR_NAME_DRIVE_UNSUPPORTED_REASON);
+  });
+  drive.readAgain();
+  const auto reasons = drive.inTree().getPublicValueFor(ATTR_NAME_DRIVE_UNSUPPORTED_REASON);
   EXPECT_EQ(reasons.get<std::vector<std::string_view>>(),
             (std::vector{ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_SECURITY, ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_UNKNOWN}));
 }
 
 /// What stays from an earlier read tells which drive has the problem. What may have changed since doesn't stay.
 TEST(ReadDrive, KeepsWhoItIsWhenTheControllerCannotTell) {
-  OneDrive host;
-  host.machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0x15), 100);
-  host.read();
-  host.expect({{ATTR_NAME_SERIAL_NUMBER, "S1"},
-               {ATTR_NAME_BAY, "1"},
-               {ATTR_NAME_INTERFACE, "UNKNOWN"},
-               {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"},
-               {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, ""},
-               {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
+  OneDrive drive("controller", "sas-drive serial=S1");
+  drive.read();
+  drive.machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0x15), 100);
+  expect(drive.readAgain(), {{ATTR_NAME_SERIAL_NUMBER, "S1"},
+                             {ATTR_NAME_BAY, "1"},
+                             {ATTR_NAME_INTERFACE, "UNKNOWN"},
+                             {ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"},
+                             {ATTR_NAME_DRIVE_SUPPORTS_WRITE_BUFFER_MODE_E, ""},
+                             {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
+}
+
+TEST(ReadDrive, BoundsWhatItIsTold) {
+  const std::string_view gates[] = {ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED,
+                                    ATTR_NAME_MULTI_PATH_SUPPORTED,
+                                    ATTR_NAME_HBA_MIXED_MODE_SUPPORTED,
+                                    ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT,
+                                    ATTR_NAME_ENCRYPTION_ENABLED,
+                                    ATTR_NAME_SED_INFO_SUPPORTED,
+                                    ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED,
+                                    ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT};
+  OneDrive drive("controller", "sas-drive serial=S1");
+  drive.read();
+  for (const std::string_view gate : gates) drive.controllerInTree().PublishFlag(gate, true);
+  drive.tells([](DriveStatus& s) { s = record_at<DriveStatus>(std::vector<std::uint8_t>(sizeof s, 0xFF)); });
+  drive.readAgain();
+  EXPECT_EQ(drive.inTree().getValueFor(ATTR_NAME_SERIAL_NUMBER).size(), 40);
+  expect(drive.inTree(), {{ATTR_NAME_BAY, "UNKNOWN"},
+                          {ATTR_NAME_MULTI_DOMAIN_PATH_TOTAL_PATHS, "8"},
+                          {ATTR_NAME_CURRENT_TEMPERATURE, ""}});
 }
 
 TEST(ReadDrive, TakesNoSerialNumberForAnotherThatTheDriveDidNotTell) {
-  OneDrive host;
-  host.drive->Clear();
-  host.machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0x12), 100);
-  host.read();
-  host.expect({{ATTR_NAME_SERIAL_NUMBER, "S1"}, {ATTR_NAME_SERIAL_NUMBER_MISMATCH, ""}});
+  OneDrive drive("controller", "sas-drive serial=S1");
+  drive.read();
+  drive.inTree().Clear();
+  drive.machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0x12), 100);
+  expect(drive.readAgain(), {{ATTR_NAME_SERIAL_NUMBER, "S1"}, {ATTR_NAME_SERIAL_NUMBER_MISMATCH, ""}});
 }
 
 }  // namespace

@@ -1,0 +1,202 @@
+// Whole runs of a package for drives, on hosts with many of them: what it lists, offers and refuses, and why.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+#include <sstream>
+
+#include "tests/support/machine.hpp"
+#include "tests/support/package_call.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+extern "C" int esxi_flash(int count, char** words);
+
+namespace {
+
+using simulator::Fault;
+using simulator::Passage;
+
+class DrivePackage : public testing::Test {
+ protected:
+  DrivePackage() {
+    std::filesystem::copy(SOURCE_FOLDER "/sample/TASK.xml", folder / "TASK.xml");
+    std::ofstream(folder / "CP000001.xml") << R"(<component>
+      <filename>CP000001.zvexe</filename>
+      <name><name_xlate lang="en">Firmware for SAS900</name_xlate></name>
+      <alt_name><alt_name_xlate lang="en">SAS900</alt_name_xlate></alt_name>
+      <version value="SA02"/>
+      <sw_keys><sw_keys_and>
+        <sw_key name="SAS900"><sw_key_expectedpath>firmware:sd:SAS</sw_key_expectedpath></sw_key>
+      </sw_keys_and></sw_keys>
+    </component>)";
+  }
+
+  /// The rows of the listing, without serial numbers.
+  std::string inventory() {
+    EXPECT_EQ(run({"--inventory"}), 3) << output;
+    std::string rows;
+    std::istringstream lines(output);
+    for (std::string line; std::getline(lines, line);) {
+      if (!line.ends_with(" |")) continue;
+      std::istringstream words(line);
+      for (std::string word; words >> word;)
+        if (!word.starts_with("SIM") && !word.starts_with("5000")) rows += word + " ";
+      rows.back() = '\n';
+    }
+    return rows;
+  }
+
+  /// The drives that the update manager is told of: where each sits, and the firmware that it runs.
+  using Drives = std::vector<std::string>;
+  Drives discovery() {
+    const std::string path = folder / "devices.xml";
+    EXPECT_EQ(run({"-z", path}), 3) << output;
+    Drives drives;
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
+      const std::string value = line.substr(line.find('"') + 1, line.rfind('"') - line.find('"') - 1);
+      if (line.find("<physical_location") != line.npos) drives.push_back(value);
+      if (line.find("<active_version") != line.npos) drives.back() += " " + value;
+    }
+    return drives;
+  }
+
+  const TemporaryFolder folder;
+  std::string output;
+
+ private:
+  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
+};
+
+TEST_F(DrivePackage, ListsAllThatHangsOnTheControllers) {
+  const std::string boxes = R"(
+    enclosure
+    sas-drive
+    sas-drive state=failed
+    sas-drive state=predicts-failure
+    sas-drive self-encrypting=locked
+    sata-drive medium=solid-state
+    tape-drive
+    enclosure-processor
+    enclosure box=4 temperature=warning
+    sas-drive firmware=SA02
+    sas-drive bay=9
+    sas-drive medium=solid-state
+    sata-drive
+    sata-drive blocks=4096
+    sata-drive state=erasing
+    enclosure-processor)";
+  const Machine machine{"controller", boxes, "controller", boxes};
+  const std::string headings =
+                        "Controller Type | Controller Name | Slot | Serial Number | Firmware | Bus | Domain | "
+                        "Function | Device | Status |\n",
+                    attached = R"(SEP Model | FW | Serial Number | Location |
+CAGE8 | 1.00 | | 1I:1 |
+CAGE8 | 1.00 | | 1I:4 |
+Device | Model | FW | Serial Number | Location | Status |
+Enclosure | Storage Enclosure | 2.00 | | 1I:1 | OK |
+Tape Drive | TAPE6 | ST01 | | 1I:1:6 | OK |
+Enclosure | Storage Enclosure | 2.00 | | 1I:4 | DEGRADED |
+Model | Protocol | Type | NDU Method | Deferred Method | FW | Serial Number | Location | Status |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:1:1 | OK |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:1:2 | FAILED |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:1:3 | PREDICTIVE_FAILURE |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:1:4 | OK, LOCKED |
+SATA400 | SATA | SSD | ------------ | Deferred DDFF | SB01 | | 1I:1:5 | OK |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA02 | | 1I:4:1 | OK |
+* SAS900 | SAS | SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:2 | OK |
+SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:3 | OK |
+SATA400 | Unknown | Unknown | ------------ | Deferred DDFF | SB01 | | 1I:4:4 | OK |
+SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERASE_IN_PROGRESS |
+* SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:9 | OK |
+)";
+  const auto controller = [&](const char* slot, const char* bus) {
+    return headings + "Kestro Array | Kestro Array ZANTRO | " + slot + " | -------------------- | 5.00 | " + bus +
+           " | 0 | 0 | 0 | OK |\n";
+  };
+  EXPECT_EQ(inventory(), controller("1", "11") + attached + controller("2", "12") + attached);
+  EXPECT_EQ(discovery(),
+            (Drives{"1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01"}));
+}
+
+/// The first drive isn't offered, and the run says which device is to blame.
+TEST_F(DrivePackage, OffersNoDriveThatIsNotWellNorWorksWithOneThatIsNot) {
+  const std::string itself = "\n * Drive 1I:1:1 (Kestro Array ZANTRO 0800 in Slot 1)\n   Status",
+                    enclosure = itself + " of Enclosure BOX12 (Kestro Array ZANTRO 0800 in Slot 1)";
+  const struct {
+    const char *box, *drive;
+    std::string reason;
+  } cases[] = {
+      {"", "state=failed", itself + ": FAILED\n"},
+      {"", "state=failed-due-to-psa", itself + ": FAILED_DUE_TO_PSA\n"},
+      {"", "state=not-supported", itself + ": NOT_SUPPORTED\n"},
+      {"", "state=size-not-valid", itself + ": SIZE_NOT_VALID\n"},
+      {"", "state=erase-queued", itself + ": QUEUED_FOR_ERASE\n"},
+      {"", "state=erasing", itself + ": ERASE_IN_PROGRESS\n"},
+      {"", "state=erased", itself + ": ERASE_COMPLETED\n"},
+      {"", "state=erase-failed", itself + ": ERASE_FAILED\n"},
+      {"", "state=erase-aborted", itself + ": ERASE_ABORTED\n"},
+      {"fan=failed", "", enclosure + ": CRITICAL\n"},
+      {"power=degraded", "", enclosure + ": DEGRADED\n"},
+      {"temperature=warning", "", enclosure + ": DEGRADED\n"},
+      {"", "state=predicts-failure", ""},
+      {"", "self-encrypting=locked", ""},
+  };
+  for (const auto& [box, drive, reason] : cases) {
+    SCOPED_TRACE(std::string(box) + drive);
+    const Machine machine{"controller", std::string("enclosure ") + box, std::string("sas-drive ") + drive,
+                          "enclosure\nsas-drive"};
+    const bool is_well = reason.empty();
+    EXPECT_EQ(discovery(), is_well ? Drives({"1I:1:1 SA01", "1I:2:1 SA01"}) : Drives({"1I:2:1 SA01"}));
+    EXPECT_EQ(output.find("will not be updated") == std::string::npos, is_well) << output;
+    EXPECT_NE(output.find(reason), std::string::npos) << output;
+  }
+
+  const Machine machine{"controller\nenclosure\nsas-drive\ncontroller\nenclosure\nsas-drive"};
+  machine->traffic.disturb(
+      Fault::timed_out,
+      [](const Passage& asked) { return asked.device == "controller" && simulator::bmic(0xC1)(asked); }, 100000);
+  EXPECT_EQ(discovery(), Drives{"1I:1:1 SA01"});
+  EXPECT_NE(output.find(itself + " of Kestro Array ZANTRO 0800 in Slot 1: NOT_OK\n"), std::string::npos) << output;
+}
+
+/// Whatever goes wrong on the second controller: the run ends, the first one's drives are offered, and of the second's
+/// own ones none that isn't well.
+TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
+  constexpr const char* host = R"(
+    controller
+    enclosure
+    sas-drive
+    sas-drive
+    controller
+    enclosure
+    sas-drive firmware=BAD1 state=failed
+    sas-drive firmware=BAD2 state=erasing
+    sas-drive firmware=GOOD
+    enclosure fan=failed
+    sas-drive firmware=BAD3
+    sas-drive firmware=BAD4
+    enclosure-processor)";
+  const std::set<std::string> undisturbed = {"controller", "sas-drive", "sas-drive-2"};
+  using Command = std::pair<std::string, simulator::Bytes>;
+  std::set<Command> commands;
+  {
+    const Machine machine{host};
+    EXPECT_EQ(discovery().size(), 3);
+    for (const Passage& passage : machine->traffic.log())
+      if (!undisturbed.contains(passage.device)) commands.emplace(passage.device, passage.block);
+  }
+  EXPECT_GT(commands.size(), 30);
+  for (const Command& command : commands)
+    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
+      SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
+      const Machine machine{host};
+      machine->traffic.disturb(
+          fault, [&](const Passage& passage) { return Command(passage.device, passage.block) == command; }, 1000);
+      const Drives offered = discovery();
+      EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
+      for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
+    }
+}
+
+}  // namespace
