@@ -263,6 +263,22 @@ TEST(Links, JoinPortsWithWhatHangsOnThem) {
   }
 }
 
+TEST(Links, JoinABoxWithAllPortsThatLeadToIt) {
+  const Machine machine{"controller connectors=\"1I 2I 3I\"", "enclosure"};
+  const auto root = read(machine, [&](KestroArray& c) {
+    identity(c).dwExtraControllerFlags = identity(c).dwExtraControllerFlags | 1 << 15;  // by long names
+    machine->device<simulator::Enclosure>("enclosure").tells = [](auto& told) {
+      told.bRedundantPathPresentMap = 0b001;
+      told.bRedundantPathFailureMap = 0b100;
+      for (std::size_t path = 0; path < 3; ++path)
+        simulator::put(told.bLongConnectorName[path].text, std::to_string(path + 1) + "I");
+    };
+  });
+  const auto boxes = Core::findDown<Schema::StorageEnclosure>(*root);
+  ASSERT_EQ(boxes.size(), 1);
+  EXPECT_EQ(linked(*boxes[0], ASSOCIATION_STORAGE_ENCLOSURE_PORT), (Ids{"Port:0", "Port:2"}));
+}
+
 TEST(Links, AreNotMadeWithDrivesThatTheControllerSaysNothingOf) {
   const Machine machine{"controller", "sas-drive"};
   machine->traffic.disturb(Fault::failed, simulator::bmic(0x15), 100);

@@ -18,8 +18,7 @@ std::string name_of(const Core::Device& controller, const ToldPort& port) {
 
 OperationReturn discover(Schema::ArrayController& controller) {
   OperationReturn result;
-  ask<IdentifyControllerTrait>(controller, result);
-  if (!result) return result;
+  if (!ask<IdentifyControllerTrait>(controller, result)) return result;  // a silent one isn't asked for more
   std::vector<ToldPort> ports = find_ports(controller);
   std::ranges::sort(ports, {},
                     [&](const ToldPort& port) { return std::pair(port.external, name_of(controller, port)); });

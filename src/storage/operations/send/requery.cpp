@@ -8,12 +8,12 @@ namespace {
 
 OperationReturn requery(Core::Device& device) {
   constexpr std::uint32_t look_again = 1, all = 0xFFFFFFFF;
-  OperationReturn result;
   const auto controller = Core::findUp<Schema::ArrayController>(device);
+  if (!controller) return OperationReturn(names::ATTR_VALUE_STATUS_FAILURE);
   const auto number = number_in<std::uint32_t>(device.getValueFor(names::ATTR_NAME_DEVICE_NUMBER));
-  if (controller)
-    executeCommand(SetControllerCommand<PerformDeviceManagementTrait>({look_again, number.value_or(all)}), *controller,
-                   result);
+  OperationReturn result;
+  executeCommand(SetControllerCommand<PerformDeviceManagementTrait>({look_again, number.value_or(all)}), *controller,
+                 result);
   return result;
 }
 

@@ -82,8 +82,7 @@ OperationReturn read_port(Schema::Port& port) {
   OperationReturn result;
   const auto controller = Core::findUp<Schema::ArrayController>(port);
   if (!controller) return result;
-  ask<IdentifyControllerTrait>(port, result);
-  if (!result) return result;
+  if (!ask<IdentifyControllerTrait>(port, result)) return result;  // a silent one isn't asked for more
   for (const ToldPort& told : find_ports(port))
     if (told.number == port.portNumber()) publish_port(port, *controller, told);
   publishDiscoveryProtocols(port, *controller, result);
