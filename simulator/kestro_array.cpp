@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <sstream>
 #include <stdexcept>
 
+#include "base/text.hpp"
 #include "simulator/sas_frame.hpp"
 #include "simulator/scsi_device.hpp"
 
@@ -68,14 +70,44 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
       firmware_(declaration, "5.00", 32) {
   auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
   identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
-  identity.dwExtraControllerFlags = 1u << 29;    // the version stands in sFWTag
+  identity.dwExtraControllerFlags = 1u << 29 |   // the version stands in sFWTag
+                                    1u << 17;    // it tells of its sensors
   identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
   identity.bPCISlot = slot;
   identity.wExtendedPCISlot = slot;
+
+  tells<payload::SUBSYSTEM_PARAMETERS>(0x66).dwTotalStructureLength = sizeof(payload::SUBSYSTEM_PARAMETERS);
+  std::istringstream connectors(declaration.get("connectors", "1I 2I"));
+  for (std::string connector; connectors >> connector;) add_connector(connector);
+
+  constexpr payload::SENSOR sensors[] = {{.dwCurrentValue = 45, .bLocation = 1, .dwMaximumValue = 60},
+                                         {.dwCurrentValue = 25, .bLocation = 0, .dwMaximumValue = 30}};
+  auto& sensor_info = tells<payload::SENSOR_INFO>(0x78);
+  sensor_info.dwNumberOfSensors = std::size(sensors);
+  std::memcpy(sensor_info.bData, sensors, sizeof sensors);
+}
+
+void KestroArray::add_connector(const std::string& connector) {
+  auto& told = tells<payload::SUBSYSTEM_PARAMETERS>(0x66);
+  const bool outside = connector.ends_with('E');
+  std::uint8_t& count = outside ? told.bExternalPortCount : told.bInternalPortCount;
+  if (connector.size() != 2 || !(outside || connector.ends_with('I')) || count == std::size(told.internalPortInfo))
+    throw std::invalid_argument(
+        "a controller has up to eight connectors 1I, 2I and so on, and as many 1E, 2E, but not '" + connector + "'");
+  auto& wiring = (outside ? told.externalPortInfo : told.internalPortInfo)[count];
+  auto& info = (outside ? told.additionalExternalPortInfo : told.additionalInternalPortInfo)[count];
+  ++count;
+  put(wiring.sPhysicalPort, connector);
+  wiring.qwControllerPhyMap = std::uint64_t{0xF} << 4 * connectors_.size();
+  std::ranges::copy(sas_address(), info.bSASAddress);
+  info.bConnectionNumber = static_cast<std::uint8_t>(connectors_.size());
+  connectors_.push_back(connector);
 }
 
 void KestroArray::attach(Device& device) {
   if (auto* const enclosure = dynamic_cast<Enclosure*>(&device)) {
+    if (std::ranges::count(connectors_, field_text(enclosure->status().sPhysicalPort)) == 0)
+      throw std::invalid_argument("the controller has no such port");
     enclosure->index = static_cast<std::uint8_t>(enclosures_.size());
     enclosures_.push_back(enclosure);
     return;
@@ -129,6 +161,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
     case 0x98:
     case 0x99: return {};  // pause and resume background activity
+    case 0x9A: return look_again(command);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
     case 0xE5: return sense_erase_progress();
@@ -184,6 +217,9 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
     status.bPhysicalBox = box.bPhysicalBox;
     status.bBoxIndex = enclosure->index;
   }
+  std::ranges::fill(status.bConnectorInfo, std::uint8_t{0xFF});
+  status.bConnectorInfo[0] =
+      static_cast<std::uint8_t>(std::ranges::find(connectors_, field_text(status.sPhysicalPort)) - connectors_.begin());
   status.bRedundantPathPresentMap = 1;
   std::ranges::copy(attached_[number]->sas_address(), status.bWWID);
   put(status.bMultiPathPort[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
@@ -249,6 +285,15 @@ Answer KestroArray::report_physical_luns() const {
     data.insert(data.end(), entry.begin(), entry.end());
   }
   return {std::move(data)};
+}
+
+Answer KestroArray::look_again(const Command& command) {
+  constexpr std::uint32_t query = 1, all = 0xFFFFFFFF;
+  const auto request = record_at<payload::PERFORM_DEVICE_MANAGEMENT_BUFFER>(command.sent);
+  if (request.dwDetail != query || (request.dwDeviceSpecifier != all && request.dwDeviceSpecifier >= attached_.size()))
+    return Answer::refusal(invalid_data);
+  looked_again_at.push_back(request.dwDeviceSpecifier);
+  return {};
 }
 
 /// The block carries the number of the segment and how many there are, their high bytes before their low ones.

@@ -40,11 +40,14 @@ class KestroArray : public Adapter {
 
   /// How often its driver was asked to look for new disks.
   unsigned disk_searches = 0;
+  /// The devices that it was told to look at again, by number; FFFFFFFFh stands for all.
+  std::vector<std::uint32_t> looked_again_at;
 
   const PciIdentity& pci() const { return pci_; }
   const Firmware& firmware() const { return firmware_; }
 
  private:
+  void add_connector(const std::string& connector);
   Answer bmic(const Command& command);
   Answer tell(const Command& command) const;
   Answer identify_controller();
@@ -53,6 +56,7 @@ class KestroArray : public Adapter {
   Answer sense_bus_parameters(std::size_t index) const;
   Answer sense_erase_progress() const;
   Answer report_physical_luns() const;
+  Answer look_again(const Command& command);
   Answer collect(const Command& command);
   void tell_of_self_encryption();
   Answer pass_on(const Command& command);
@@ -64,6 +68,7 @@ class KestroArray : public Adapter {
     bool operator==(const Place&) const = default;
   };
 
+  std::vector<std::string> connectors_;
   std::vector<const Enclosure*> enclosures_;
   std::vector<Place> places_;  ///< of the attached devices
   std::string model_;

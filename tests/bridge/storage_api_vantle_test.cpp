@@ -215,7 +215,7 @@ TEST(Identities, AreFoundAgainWithoutTheirBlanks) {
   EXPECT_TRUE(found.storage->getAttachedDevices(found.controller).contains(id));
   EXPECT_EQ(found.storage->getAttribute(id, names::ATTR_NAME_TYPE), "cage");
   EXPECT_EQ(found.storage->getAttachedDevices(id), StorageApiInterface::Identities{id + " ,port"});
-  EXPECT_EQ(found.storage->getAssociatedDevices(found.controller), StorageApiInterface::Identities{id + " ,port"});
+  EXPECT_TRUE(found.storage->getAssociatedDevices(found.controller).contains(id + " ,port"));
   found.storage->reenumerate();
   EXPECT_FALSE(found.storage->exists(id)) << "it isn't discovered";
 }

@@ -10,8 +10,12 @@ namespace Schema {
 class Port : public AttachedDevice {
  public:
   explicit Port(std::uint16_t number)
-      : AttachedDevice(names::ATTR_VALUE_TYPE_PORT, "Port", std::to_string(number)), number(number) {}
-  const std::uint16_t number;
+      : AttachedDevice(names::ATTR_VALUE_TYPE_PORT, "Port", std::to_string(number)), number_(number) {}
+
+  std::uint16_t portNumber() const { return number_; }
+
+ private:
+  const std::uint16_t number_;
 };
 
 /// It measures a controller's temperature.

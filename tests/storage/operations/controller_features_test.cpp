@@ -380,6 +380,27 @@ TEST(ControllerFeatures, TellWhatBacksTheCache) {
   });
 }
 
+TEST(ControllerFeatures, TellHowItIsWired) {
+  using Page = payload::SENSE_FEATURE_PAGE_5_CONNECTIVITY_SUB_PAGE_1;
+  const auto with_page = [](Page page, std::size_t length) { return [=](KestroArray& c) { add(c, page, length); }; };
+  check({{[](KestroArray& c) {
+            identity(c).pbFeaturesSupported[1] = 1 << 7;
+            identity(c).dwExtraControllerFlags = identity(c).dwExtraControllerFlags | 1 << 15;
+          },
+          {{ATTR_NAME_DUAL_DOMAIN_SUPPORTED, "FALSE"},
+           {ATTR_NAME_DUAL_DOMAIN_ENABLED, "TRUE"},
+           {ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED, "TRUE"},
+           {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_SUPPORTED, "FALSE"}}},
+         {with_page({.bFlags = 9, .bFlags2 = 2, .bHighRateLimitDefault = 11, .bSupportedHighRateBitmap = 31}, 4),
+          {{ATTR_NAME_MULTI_PATH_SUPPORTED, "TRUE"},
+           {ATTR_NAME_LONG_CONNECTOR_NAMES_SUPPORTED, "TRUE"},
+           {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_DEFAULT, "12G"},
+           {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_BITMAP, "31"}}},
+         {with_page({.bFlags = 1, .bFlags2 = 2}, 1),  // what lies behind its end doesn't count
+          {{ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_SUPPORTED, "FALSE"},
+           {ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_BITMAP, ""}}}});
+}
+
 TEST(ControllerFeatures, TellTheModeOfTheController) {
   const auto setting = [](std::uint8_t now, std::uint8_t next) {
     return [=](KestroArray& c) {

@@ -28,7 +28,7 @@ TEST(ControllerIdentity, IsAskedForOnce) {
   const auto root = read(machine);
   constexpr unsigned list_of_devices = 0;  // no controller command
   EXPECT_EQ(opcodes(machine), (std::vector<unsigned>{identify, subsystem, cache, parameters, surface_analysis,
-                                                     idle_checks, list_of_devices}));
+                                                     idle_checks, sensors, list_of_devices}));
   auto& controller = machine->device<KestroArray>("controller");
   EXPECT_EQ(controller.disk_searches, 1);
   Core::DeviceOperation search(OPERATION_WRITE_BUS_RESCAN_TYPE);

@@ -34,6 +34,7 @@ enum Opcode : std::uint8_t {
   subsystem = 0x66,
   surface_analysis = 0x70,
   idle_checks = 0x72,
+  sensors = 0x78,
   out_of_band = 0x80,
   cache = 0xC1,
   activation = 0xD4,

@@ -1,6 +1,7 @@
 // Whether a RAID controller makes arrays of its drives or passes them on, now and after the next reboot.
 #include <algorithm>
 
+#include "storage/operations/ports.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -17,10 +18,8 @@ constexpr Core::Rule<Identify> support[] = {
     {names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED, as_flag<&Identify::dwExtraControllerFlags, 12>},
 };
 
-/// Of controllers and ports. A port with another number is of no mode that is known.
-enum Mode : std::uint8_t { raid = 0, hba = 1, mixed = 2, not_told = 0xFF };
-constexpr Core::Code modes[] = {{raid, "KESTROARRAY"}, {hba, "HBA"}};
-constexpr std::string_view unknown_mode = "UNKNOWN";
+/// Of a controller as a whole: only ports can be mixed.
+constexpr auto modes = std::span(port_modes).first<2>();
 
 constexpr auto hba_is_next = bit<&Parameters::bNVRAMFlags, 3>, mixed_is_next = bit<&Parameters::bNVRAMFlags, 2>;
 constexpr Core::Rule<Parameters> next_mode[] = {
@@ -78,9 +77,10 @@ void publishNextModeInfo(const ControllerReplies& replies, const Parameters& par
 
 void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem) {
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED)) return;
+  constexpr std::uint8_t not_told = 0xFF;
   std::vector<std::uint8_t> ports;
-  for (const PortInfo& port : ports_of(subsystem))
-    if (port.bConnectionMode != not_told) ports.push_back(port.bConnectionMode);
+  for (const ToldPort& port : ports_of(subsystem))
+    if (port.info.bConnectionMode != not_told) ports.push_back(port.info.bConnectionMode);
 
   // Up to the first port that differs. Ports of an unknown mode don't count.
   const auto other = std::ranges::adjacent_find(ports, std::not_equal_to());

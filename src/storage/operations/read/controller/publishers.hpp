@@ -2,8 +2,6 @@
 // a publisher asks the controller for more.
 #pragma once
 
-#include <vector>
-
 #include "storage/operations/read/controller/controller_replies.hpp"
 
 namespace Operations {
@@ -16,9 +14,6 @@ void publishProductInfo(const ControllerReplies& replies);
 void publishSubsystemSystemInfo(const ControllerReplies& replies, const payload::SUBSYSTEM_PARAMETERS& subsystem);
 void publishBackupPowerType(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache,
                             const payload::SUBSYSTEM_PARAMETERS& subsystem);
-/// Those inside the machine come first.
-using PortInfo = payload::ADDITIONAL_PHYSICAL_PORT_INFO;
-std::vector<PortInfo> ports_of(const payload::SUBSYSTEM_PARAMETERS& subsystem);
 
 // Whether it is fit for use (health.cpp). False when it is in a state in which nothing more can be said of it.
 bool publishHealth(const ControllerReplies& replies);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "storage/common/conversion.hpp"
+#include "storage/operations/ports.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -38,26 +39,16 @@ void publish_temperature(Schema::ArrayController& controller, std::string_view n
 }
 
 /// The modes that any of the ports can work in, a bit each.
-std::uint8_t port_modes(const Schema::ArrayController& controller, const Subsystem& subsystem) {
+std::uint8_t supported_modes(const Schema::ArrayController& controller, const Subsystem& subsystem) {
   constexpr std::uint8_t raid = 1, hba = 2;
   if (!controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED))
     return controller.hasAttributeAndIsTrue(names::ATTR_NAME_HBA_MODE_SUPPORTED) ? raid | hba : raid;
   std::uint8_t modes = 0;
-  for (const PortInfo& port : ports_of(subsystem)) modes |= port.bConnModeSupport;
+  for (const ToldPort& port : ports_of(subsystem)) modes |= port.info.bConnModeSupport;
   return modes;
 }
 
 }  // namespace
-
-std::vector<PortInfo> ports_of(const Subsystem& subsystem) {
-  std::vector<PortInfo> ports;
-  const auto add = [&](const auto& told, std::size_t count) {
-    ports.insert(ports.end(), told, told + std::min(count, std::size(told)));
-  };
-  add(subsystem.additionalInternalPortInfo, subsystem.bInternalPortCount);
-  add(subsystem.additionalExternalPortInfo, subsystem.bExternalPortCount);
-  return ports;
-}
 
 void publishSubsystemSystemInfo(const ControllerReplies& replies, const Subsystem& subsystem) {
   Schema::ArrayController& controller = replies.controller;
@@ -80,7 +71,7 @@ void publishSubsystemSystemInfo(const ControllerReplies& replies, const Subsyste
   if (replies.knows(offsetof(Identify, dwExtraControllerFlags)))
     controller.Publish(names::ATTR_NAME_CONTROLLER_CURRENT_POWER_MW, subsystem.dwCurrentControllerPowermW);
 
-  const std::uint8_t modes = port_modes(controller, subsystem);
+  const std::uint8_t modes = supported_modes(controller, subsystem);
   controller.PublishFlag(names::ATTR_NAME_CONTROLLER_PORT_SUPPORTS_RAID, modes & 1);
   controller.PublishFlag(names::ATTR_NAME_CONTROLLER_PORT_SUPPORTS_HBA, modes & 2);
   controller.PublishFlag(names::ATTR_NAME_CONTROLLER_PORT_SUPPORTS_MIXED, modes & 4);

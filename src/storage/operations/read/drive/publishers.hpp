@@ -35,4 +35,7 @@ void publishStatus(const DriveReply& reply);
 std::string_view publishErase(const DriveReply& reply);
 void publishStatistics(const DriveReply& reply);
 
+// The ports that it hangs on (connectors.cpp).
+void publishConnectors(const DriveReply& reply);
+
 }  // namespace Operations

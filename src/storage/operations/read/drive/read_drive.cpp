@@ -25,6 +25,7 @@ void read_drive(Schema::PhysicalDrive& drive) {
   publishStatus(reply);
   if (status) {
     publishLocation(reply);
+    publishConnectors(reply);
     publishCapacity(reply);
     publishIdentity(reply);
     publishCondition(reply);

@@ -1,4 +1,5 @@
 // What a drive can be used for: whether the host sees it, whether arrays can be made of it, and of which kind.
+#include "storage/operations/ports.hpp"
 #include "storage/operations/read/drive/publishers.hpp"
 
 namespace Operations {
@@ -12,13 +13,12 @@ constexpr auto is_passed_on = bit<&DriveStatus::dwMiscDriveFlags, 8>;
 constexpr auto is_exposed = bit<&DriveStatus::dwMiscDriveFlags, 14>;  // newer controllers say it outright
 
 bool is_exposed_to_host(const DriveReply& reply) {
-  constexpr std::uint8_t raid = 0, hba = 1, mixed = 2;
   const DriveStatus& s = reply.status;
   const bool says_it = reply.controllerHas(names::ATTR_NAME_BIT14_MISCFLAGS_ID_PHYS_DRIVE_SUPPORT);
   const bool by_connector = reply.controllerHas(names::ATTR_NAME_HBA_MIXED_MODE_SUPPORTED);
   const bool passes_on =
       reply.controller.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_HBA);
-  switch (by_connector ? s.bConnectorMode : passes_on ? hba : raid) {
+  switch (by_connector ? s.bConnectorMode : std::uint8_t{passes_on ? hba : raid}) {
     case raid: return (is_passed_on(s) && !holds_configuration(s)) || (says_it && is_exposed(s));
     case hba: return !holds_configuration(s);
     case mixed: {
