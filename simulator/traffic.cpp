@@ -13,10 +13,12 @@ Bytes block_of(unsigned long ioctl) { return bytes_of(be32(static_cast<std::uint
 
 bool is_bmic(const Bytes& block) { return block.size() >= 10 && (block[0] == 0x26 || block[0] == 0x27); }
 
-void distort(Answer& answer, std::size_t wanted) {
-  static std::minstd_rand random;
-  if (answer.data.empty() && wanted != 0) answer = {};
-  answer.data.resize(wanted);
+/// The same command always gets the same nonsense, so that a test doesn't depend on those before it.
+void distort(Answer& answer, const Command& command) {
+  std::seed_seq seed(command.block.begin(), command.block.end());
+  std::minstd_rand random(seed);
+  if (answer.data.empty() && command.wanted != 0) answer = {};
+  answer.data.resize(command.wanted);
   for (std::uint8_t& byte : answer.data) byte = static_cast<std::uint8_t>(random() >> 8);
 }
 
@@ -107,7 +109,7 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
 
   const Answer* const prepared = answer_for(passage);
   Answer answer = fault == Fault::ignored ? Answer{} : prepared ? *prepared : execute();
-  if (fault == Fault::nonsense) distort(answer, command.wanted);
+  if (fault == Fault::nonsense) distort(answer, command);
   if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
   if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;
   return answer;

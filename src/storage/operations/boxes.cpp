@@ -8,16 +8,20 @@ namespace {
 
 constexpr std::uint8_t most_boxes = 16;
 
-/// Those that the controller counts, but gave no whole answer about. The drives in them know where they sit.
-void find_silent_boxes(Schema::ArrayController& controller, std::vector<Box>& boxes) {
+/// Drives know themselves where they sit. That counts for those that no box lists, and it shows the boxes that the
+/// controller counts, but gave no whole answer about.
+void ask_drives(Schema::ArrayController& controller, std::size_t count, std::vector<Box>& boxes) {
   for (const std::string& handle : controller.physicalDevices().ofType(PHYSICAL_DRIVE)) {
     const std::uint16_t drive = Core::SysMod::getDeviceIndex(handle);
     if (std::ranges::any_of(boxes, [&](const Box& box) { return box.drives.contains(drive); })) continue;
     const auto status = ask<IdentifyPhysicalDriveTrait>(controller, drive);
     if (!status || status->bBoxIndex >= most_boxes) continue;
-    if (ask<SenseBusParametersTrait>(controller, status->bBoxIndex)->dwTotalStructureLength != 0) continue;
     auto box = std::ranges::find(boxes, status->bBoxIndex, &Box::index);
-    if (box == boxes.end()) box = boxes.insert(box, {status->bBoxIndex, {}, {}});
+    if (box == boxes.end()) {
+      const bool is_told = ask<SenseBusParametersTrait>(controller, status->bBoxIndex)->dwTotalStructureLength != 0;
+      if (is_told || boxes.size() >= count) continue;
+      box = boxes.insert(box, {status->bBoxIndex, {}, {}});
+    }
     box->drives.insert(drive);
   }
 }
@@ -35,7 +39,7 @@ std::vector<Box> find_boxes(Schema::ArrayController& controller) {
            Schema::driveMap<&BoxStatus::pbBigInstalledDriveMap, &BoxStatus::wOffsetToExtendedInstalledDriveMap>(
                reply, controller.maxPhysicalUnits())});
   }
-  if (boxes.size() < count) find_silent_boxes(controller, boxes);
+  if (count != 0) ask_drives(controller, count, boxes);
   return boxes;
 }
 

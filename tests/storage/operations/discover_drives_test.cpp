@@ -75,4 +75,14 @@ TEST(DiscoverDrives, TakesNoDriveForAnIdleOneWhoseRoleIsNotKnown) {
   }
 }
 
+/// How many drives it can have is in the part that was cut off.
+TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
+  const Machine machine{"controller", "sas-drive"};
+  machine->traffic.disturb(simulator::Fault::cut_short, simulator::bmic(0x11));
+  const auto root = read(machine);
+  EXPECT_EQ(drives_of(*root), std::vector<std::string>());
+  root->Reenumerate();
+  EXPECT_EQ(drives_of(*root), std::vector<std::string>{"PD:0"});
+}
+
 }  // namespace

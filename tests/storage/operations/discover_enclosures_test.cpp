@@ -69,12 +69,12 @@ TEST(DiscoverEnclosures, LosesNoDriveAndFindsNoneTwice) {
   } cases[] = {
       {has_drives(0b110), {}, {"PD:0", "PD:1 in SE:A00", "PD:2 in SE:A00"}},
       {{}, has_drives(0b110), {"PD:0", "PD:1 in SE:A00", "PD:2 in SE:B10"}},
-      {has_drives(0), has_drives(0), {"PD:0", "PD:1", "PD:2"}},
+      {has_drives(0), has_drives(0), healthy},  // the drives know it themselves
       {serial("S"), serial("S"), {"PD:0", "PD:1 in SE:S00", "PD:2 in SE:S10"}},
       {{}, {}, {"PD:0", "PD:1", "PD:2"}, 0xFE},
       {{}, {}, healthy, 7},
       {[](Box& box) { box.bActivePathNumber = 0xFF; }, {}, healthy},
-      {[](Box& box) { box.wOffsetToExtendedInstalledDriveMap = 0xFFFF; }, {}, {"PD:0", "PD:1", "PD:2 in SE:B10"}},
+      {[](Box& box) { box.wOffsetToExtendedInstalledDriveMap = 0xFFFF; }, {}, healthy},
   };
   for (int number = 1; const auto& [tells_a, tells_b, found, more_boxes] : cases) {
     a.tells = tells_a;
