@@ -83,7 +83,7 @@ class Reader : ExternalDevice {
   void announce() const {
     if (log) log->printf("\nFetching external attribute %s\n", std::string(name_).c_str());
   }
-  std::string& value(std::string_view attribute) const { return values[std::string(attribute)]; }
+  std::string& value(std::string_view attribute) const { return known.values[std::string(attribute)]; }
   void set(const Bytes& reply, std::initializer_list<Field> fields) const;
 
   void firmware_revision() const;
@@ -322,7 +322,7 @@ bool read_external_attribute(const ExternalDevice& device, std::string_view name
     if (!std::ranges::count(source.attributes, name)) continue;
     const std::string type = device.cache.getAttribute(device.id, names::ATTR_NAME_TYPE);
     if (!std::ranges::count(source.types, type)) continue;
-    (Reader(device, name).*source.read)();
+    if (device.known.reads[&source]++ < 2) (Reader(device, name).*source.read)();
     return true;
   }
   return false;

@@ -36,12 +36,12 @@ void StorageApiExtension::reenumerate() {
 
 std::string StorageApiExtension::getAttribute(const std::string& id, std::string_view name) {
   const CommonLock<StorageApiInterface> lock(*this);
-  AttributeValues& values = known_[id];
-  std::string& value = values[std::string(name)];
+  KnownAttributes& known = known_[id];
+  std::string& value = known.values[std::string(name)];
   if (!value.empty()) return value;
   if (name == names::ATTR_NAME_TYPE)
     value = device_type(id);
-  else if (!read_external_attribute({*hardware_, *this, id, values, log_}, name))
+  else if (!read_external_attribute({*hardware_, *this, id, known, log_}, name))
     value = hardware_->getAttribute(id, name);
   return value;
 }

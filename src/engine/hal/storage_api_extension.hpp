@@ -12,8 +12,8 @@
 
 namespace hal {
 
-/// Only attributes are remembered, until their device is refreshed or looked for again. One without a value is asked
-/// for each time, so a command that failed gets another chance.
+/// Only attributes are remembered, until their device is refreshed or looked for again. The library is asked each time
+/// for one without a value.
 class StorageApiExtension : public StorageApiInterface {
  public:
   explicit StorageApiExtension(std::shared_ptr<StorageApiInterface> hardware, PrintInterface* log = nullptr);
@@ -38,7 +38,7 @@ class StorageApiExtension : public StorageApiInterface {
 
   const std::shared_ptr<StorageApiInterface> hardware_;
   PrintInterface* const log_;
-  std::map<std::string, AttributeValues> known_;  ///< by the device's identity
+  std::map<std::string, KnownAttributes> known_;  ///< by the device's identity
 };
 
 }  // namespace hal

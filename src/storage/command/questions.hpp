@@ -5,13 +5,13 @@
 //   if (identify.result()) publish(identify.result()->dwTotalStructureLength);
 #pragma once
 
+#include <array>
 #include <concepts>
 #include <map>
 #include <memory>
 #include <tuple>
 #include <typeindex>
 #include <utility>
-#include <vector>
 
 #include "storage/command/controller_command.hpp"
 
@@ -79,5 +79,5 @@ class DriveQuestions {
     unsigned run = 0;
     std::shared_ptr<const void> question = nullptr;
   };
-  std::map<std::pair<std::type_index, std::vector<std::uint8_t>>, Asked> asked_;
+  std::map<std::pair<std::type_index, std::array<std::uint8_t, 2>>, Asked> asked_;
 };
