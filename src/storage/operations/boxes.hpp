@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/text.hpp"
+#include "storage/operations/connectors.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/enclosure.hpp"
 
@@ -17,6 +18,17 @@ struct Box {
 
 /// Whether it is what a controller tells of a box, and not of an index without one.
 inline bool is_box(const BoxStatus& told) { return told.bInquiryValid || told.bBayCount || told.bExpanderCount; }
+
+/// Which of its paths work, and which there are, a bit each.
+struct Paths {
+  std::uint8_t active, present;
+};
+inline Paths paths_of(const BoxStatus& told) {
+  const bool tells_connectors = told.dwFixedStructureLength > offsetof(BoxStatus, bConnectorMap);
+  const std::uint8_t active = path_bit(told.bActivePathNumber) | (tells_connectors ? told.bActiveConnectorMap : 0);
+  return {active, static_cast<std::uint8_t>(told.bRedundantPathPresentMap | told.bRedundantPathFailureMap | active |
+                                            (tells_connectors ? told.bConnectorMap : 0))};
+}
 
 inline bool has_inquiry(const BoxStatus& told) { return told.bInquiryValid; }
 /// For the box and for its cage.

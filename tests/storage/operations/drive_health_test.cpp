@@ -137,18 +137,6 @@ TEST(DriveHealth, IsNotKnownOfADriveThatIsNotRead) {
   EXPECT_EQ(value_of(*drive, ATTR_NAME_STATUS), "UNKNOWN");
 }
 
-TEST(DriveHealth, IsNotKnownWhenTheControllerLeavesOpenHowTheBoxIs) {
-  const auto status = [](const char* behind, Fault fault) {
-    OneDrive drive("controller", behind);
-    identity(drive.machine->device<KestroArray>("controller")).bEnclosureCount = 255;  // it says that it has none
-    drive.machine->traffic.disturb(fault, simulator::bmic(0x65), 1000);
-    return value_of(drive.read(), ATTR_NAME_STATUS);
-  };
-  EXPECT_EQ(status("enclosure\nsas-drive", Fault::timed_out), "UNKNOWN");
-  EXPECT_EQ(status("enclosure\nsas-drive", Fault::failed), "OK");  // there is no such box
-  EXPECT_EQ(status("sas-drive", Fault::timed_out), "OK");
-}
-
 /// The drive as it is read when its controller has these flags.
 Schema::PhysicalDrive& read_with(OneDrive& one, std::initializer_list<std::string_view> flags) {
   Schema::PhysicalDrive& drive = one.read();

@@ -3,8 +3,7 @@
 
 #include <set>
 
-#include "storage/operations/connectors.hpp"
-#include "storage/schema/enclosure.hpp"
+#include "storage/operations/boxes.hpp"
 #include "storage/schema/parts.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "storage/schema/storage_system.hpp"
@@ -14,14 +13,6 @@ namespace Operations {
 namespace {
 
 using Core::Listing;
-using Bus = payload::SENSE_BUS_PARAMETERS;
-
-/// The connectors that lead to the box, also those that don't work at the moment, a bit each.
-unsigned connectors_of(const Bus& box) {
-  const bool tells_all = box.dwFixedStructureLength > offsetof(Bus, bConnectorMap);
-  return box.bRedundantPathPresentMap | box.bRedundantPathFailureMap | path_bit(box.bActivePathNumber) |
-         (tells_all ? box.bConnectorMap : 0u);
-}
 
 void link_enclosure(Schema::StorageEnclosure& enclosure) {
   const auto controller = Core::findUp<Schema::ArrayController>(enclosure);
@@ -31,7 +22,7 @@ void link_enclosure(Schema::StorageEnclosure& enclosure) {
   if (!box) return;
   std::set<std::string_view> ports;
   for (std::uint8_t path = 0; path < most_paths; ++path)
-    if (connectors_of(*box) & path_bit(path)) {
+    if (paths_of(*box).present & path_bit(path)) {
       const std::string_view name = long_connector_name(*controller, *box, path);
       ports.insert(name.empty() ? trimmed(field_text(box->sPhysicalPort)) : name);
     }

@@ -138,13 +138,7 @@ void add_alarms(BoxStatus& enclosure, const BoxStatus& box) {
 void publish_paths(Schema::StorageEnclosure& enclosure, const Schema::ArrayController& controller,
                    const BoxStatus& box) {
   if (!controller.hasAttributeAndIsTrue(ATTR_NAME_DUAL_DOMAIN_ENABLED)) return;
-  const bool tells_connectors = box.dwFixedStructureLength > offsetof(BoxStatus, bConnectorMap);
-  std::uint8_t active = path_bit(box.bActivePathNumber);
-  std::uint8_t present = box.bRedundantPathPresentMap | box.bRedundantPathFailureMap | active;
-  if (tells_connectors) {
-    active |= box.bActiveConnectorMap;
-    present |= box.bConnectorMap;
-  }
+  const auto [active, present] = paths_of(box);
   enclosure.Publish(ATTR_NAME_MULTI_DOMAIN_PATHS,
                     paths_to(controller, box, present, active));  // when there are several
 }

@@ -14,14 +14,6 @@ std::string_view port_of(const DriveReply& reply) {
   return name.empty() ? field_text(s.sPhysicalPort) : name;
 }
 
-/// A number of a box or bay; the controller has one for those that it doesn't know.
-void publish_place(Core::Device& drive, std::string_view attribute, std::uint8_t number) {
-  if (number == 0xFF)
-    drive.PublishChoice(attribute, "UNKNOWN");
-  else
-    drive.Publish(attribute, number);
-}
-
 /// One model has a bay right beside the server's memory, and one far from it.
 std::string_view location_hint(const DriveReply& reply) {
   constexpr unsigned model = 0x103C324A;
@@ -56,10 +48,7 @@ void publish_paths(const DriveReply& reply) {
 
 void publishLocation(const DriveReply& reply) {
   const auto& [drive, controller, s] = reply;
-  if (const std::string_view port = port_of(reply); port == "??")
-    drive.PublishChoice(names::ATTR_NAME_PORT, "UNKNOWN");
-  else
-    drive.Publish(names::ATTR_NAME_PORT, port);
+  publish_port(drive, port_of(reply));
   publish_place(drive, names::ATTR_NAME_BOX, s.bPhysicalBox);
   publish_place(drive, names::ATTR_NAME_BAY, s.bPhysicalBay);
   drive.PublishChoice(names::ATTR_NAME_LOCATION_HINT, location_hint(reply));

@@ -1,5 +1,4 @@
 // How a drive is. The engine flashes one whose status is OK or that only predicts its failure.
-#include "storage/operations/logical_drives.hpp"
 #include "storage/operations/read/drive/publishers.hpp"
 
 namespace Operations {
@@ -29,16 +28,6 @@ bool predicts_failure(const DriveStatus& s) {
          ((s.bMoreDeviceFlags & 0b0101) == 0b0101 && (s.bMoreDeviceFlags & 0b1010) != 0);
 }
 
-/// Drives hang on the cage of their box, and a box that isn't well refuses them. One that names a box and yet hangs on
-/// the controller has nobody who would.
-bool is_box_unknown(const DriveReply& reply) {
-  constexpr std::uint8_t boxes = 16;
-  const std::uint8_t box = reply.status.bBoxIndex;
-  if (box >= boxes || reply.drive.pParent().get() != &reply.controller) return false;
-  const auto& question = reply.controller.asked<SenseBusParametersTrait>(box);
-  return !question.result() && !is_refused(question);
-}
-
 /// Whatever speaks against flashing the drive comes before a predicted failure, which doesn't.
 std::string_view status_of(const DriveReply& reply) {
   constexpr std::uint8_t psa = 0x37;
@@ -48,7 +37,6 @@ std::string_view status_of(const DriveReply& reply) {
   if (reply.drive.hasAttributeAndIsTrue(names::ATTR_NAME_TRANSIENT_DATA_DRIVE)) return "TRANSIENT_DATA_DRIVE";
   if (const std::string_view erase = publishErase(reply); !erase.empty()) return erase;
   if (reply.totalBlocks() == 0) return "SIZE_NOT_VALID";
-  if (is_box_unknown(reply)) return unknown;
   return predicts_failure(s) ? "PREDICTIVE_FAILURE" : "OK";
 }
 
