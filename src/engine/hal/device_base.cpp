@@ -1,5 +1,6 @@
 #include "engine/hal/device_base.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/runtime/extensions.hpp"
@@ -97,7 +98,13 @@ Health DeviceBase::areParentsOk() const {
   return {};
 }
 
-Health DeviceBase::areAssociatesOk() const { return all_ok(associates_); }
+Health DeviceBase::areAssociatesOk() const {
+  const std::string use = is_drive(type()) ? getAttr(names::ATTR_NAME_DRIVE_TYPE) : "";
+  const bool is_in_array = use == names::ATTR_VALUE_DRIVE_TYPE_DATA || use == names::ATTR_VALUE_DRIVE_TYPE_SPARE;
+  const auto is_array = [](const DeviceBase* associate) { return associate->isType(TypeArray); };
+  if (is_in_array && std::ranges::none_of(associates_, is_array)) return {false, "its array isn't known", this};
+  return all_ok(associates_);
+}
 
 Health DeviceBase::areAcquaintancesOk() const {
   for (const DeviceBase* associate : associates_) {

@@ -72,6 +72,7 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   Health isOk() const;
   /// All devices above this one.
   Health areParentsOk() const;
+  /// Not those of a drive that holds data of an array, or is to replace one, when the array is missing among them.
   Health areAssociatesOk() const;
   /// What the associates are linked to, but for what shares no more than a port with this device.
   Health areAcquaintancesOk() const;

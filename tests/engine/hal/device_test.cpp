@@ -78,6 +78,8 @@ TEST(Device, TellsWhetherItAndItsRelativesAreWell) {
   EXPECT_TRUE(drive.areAssociatesOk());
   EXPECT_TRUE(drive.areAcquaintancesOk());  // it only shares a port with the failed neighbour
 
+  hardware.devices["drive"].attributes[names::ATTR_NAME_DRIVE_TYPE] = names::ATTR_VALUE_DRIVE_TYPE_DATA;
+  EXPECT_FALSE(drive.areAssociatesOk());  // nobody knows how its array is
   drive.addAssociate(array).addChild(lun);
   EXPECT_TRUE(drive.areAssociatesOk());
   EXPECT_EQ(drive.areAcquaintancesOk().status, "degraded");
