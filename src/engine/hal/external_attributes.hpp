@@ -24,7 +24,7 @@ struct ExternalDevice {
   StorageApiInterface& cache;     ///< is asked for what else must be known of the device
   const std::string& id;
   KnownAttributes& known;
-  PrintInterface* log;      ///< can be null
+  PrintInterface* log;  ///< can be null
 };
 
 /// Adds the attribute to the device's values, and whatever else the same reply tells. One that the device doesn't
