@@ -1,7 +1,6 @@
 #include "storage/operations/marketing_blocks.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 
 #include "base/attribute_names.hpp"
@@ -29,8 +28,9 @@ constexpr struct {
 std::uint64_t nominal_blocks(std::uint64_t blocks, std::uint16_t block_size) {
   double size = static_cast<double>(blocks) * block_size, unit = 1;
   for (; size >= 1000; size /= 1000) unit *= 1024;
-  const double tenths = std::floor(std::round(size * 1e6) / 1e5);  // what is less than a millionth is noise
-  constexpr double most = 0x1p62;                                  // no drive has as many
+  const auto millionths = static_cast<std::uint64_t>(size * 1e6 + 0.5);  // what is less is noise
+  const auto tenths = static_cast<double>(millionths / 100'000);
+  constexpr double most = 0x1p62;  // no drive has as many
   return static_cast<std::uint64_t>(std::min(tenths / 10 * unit / block_size, most)) / 10 * 10 + 10;
 }
 
