@@ -31,9 +31,11 @@ class ConcreteBMICDevice : public BMICDevice {
   }
   std::uint16_t maxLogicalUnits() const override { return maxLogicalUnits_; }
   std::uint16_t maxPhysicalUnits() const override { return maxPhysicalUnits_; }
-  void setMaxUnits(const BMICDevice& found) {
-    maxLogicalUnits_ = found.maxLogicalUnits();
-    maxPhysicalUnits_ = found.maxPhysicalUnits();
+  /// All but the lengths of its replies, which are still known.
+  void UpdateWith(const ConcreteBMICDevice& found) {
+    handle_ = found.handle_;
+    maxLogicalUnits_ = found.maxLogicalUnits_;
+    maxPhysicalUnits_ = found.maxPhysicalUnits_;
   }
   std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const override { return replySizes_[opcode]; }
   void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) override { replySizes_[opcode] = size; }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <concepts>
 #include <map>
 #include <memory>
@@ -58,17 +59,24 @@ class Questions {
 /// The same for what a drive itself is asked. What follows the command's type are the numbers that it is made with:
 ///
 ///   questions.ask<ATAReadLogExt<WearPage>>(drive, run, 0xB6)
+///
+/// A drive that has let one question run out of time isn't asked more in that run.
 class DriveQuestions {
  public:
+  static constexpr std::uint32_t patience = 15;  ///< seconds: a drive that is well answers at once
+
+  explicit DriveQuestions(std::chrono::seconds limit = std::chrono::seconds(patience)) : patience_(limit) {}
+
   template <class Query, std::integral... Numbers>
   const Query& ask(typename Query::Device& drive, unsigned run, Numbers... numbers) {
-    constexpr std::uint32_t patience = 15;  // seconds: one that is well answers at once
     Asked& known = asked_[{typeid(Query), {static_cast<std::uint8_t>(numbers)...}}];
     if (run == 0 || known.run != run) {
       auto question = std::make_shared<Query>(static_cast<std::uint8_t>(numbers)...);
       if constexpr (std::is_base_of_v<CacheSettings, Query>) question->PassThrough(true);
-      question->SetTimeout(patience);
-      (*question)(drive);
+      question->SetTimeout(static_cast<std::uint32_t>(patience_.count()));
+      const auto start = std::chrono::steady_clock::now();
+      const bool is_asked = run == 0 || run != silent_;
+      if (is_asked && !(*question)(drive) && std::chrono::steady_clock::now() - start >= patience_) silent_ = run;
       known = {run, std::move(question)};
     }
     return *static_cast<const Query*>(known.question.get());
@@ -80,4 +88,6 @@ class DriveQuestions {
     std::shared_ptr<const void> question = nullptr;
   };
   std::map<std::pair<std::type_index, std::array<std::uint8_t, 2>>, Asked> asked_;
+  std::chrono::seconds patience_;
+  unsigned silent_ = 0;  ///< the run in which it didn't answer
 };

@@ -1,25 +1,28 @@
 #include "storage/operations/boxes.hpp"
 
-#include "storage/system/device_handle.hpp"
-
 namespace Operations {
 
 namespace {
+
+using Identify = payload::IDENTIFY_CONTROLLER;
 
 constexpr std::uint8_t most_boxes = 16;
 
 /// Drives know themselves where they sit. That counts for those that no box lists, and it shows the boxes that the
 /// controller counts, but gave no whole answer about.
-void ask_drives(Schema::ArrayController& controller, std::size_t count, std::vector<Box>& boxes) {
-  for (const std::string& handle : controller.physicalDevices().ofType(PHYSICAL_DRIVE)) {
-    const std::uint16_t drive = Core::SysMod::getDeviceIndex(handle);
-    if (std::ranges::any_of(boxes, [&](const Box& box) { return box.drives.contains(drive); })) continue;
+void ask_drives(Schema::ArrayController& controller, const Reply<Identify>& identify, std::vector<Box>& boxes) {
+  const std::uint16_t units = controller.maxPhysicalUnits();
+  const auto present =
+      Schema::driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(identify, units);
+  for (std::uint16_t drive = 0; drive < std::max<std::uint16_t>(units, 128); ++drive) {
+    const auto lists_it = [&](const Box& box) { return box.drives.contains(drive); };
+    if (!present.contains(drive) || std::ranges::any_of(boxes, lists_it)) continue;
     const auto status = ask<IdentifyPhysicalDriveTrait>(controller, drive);
     if (!status || status->bBoxIndex >= most_boxes) continue;
     auto box = std::ranges::find(boxes, status->bBoxIndex, &Box::index);
     if (box == boxes.end()) {
-      const bool is_told = ask<SenseBusParametersTrait>(controller, status->bBoxIndex)->dwTotalStructureLength != 0;
-      if (is_told || boxes.size() >= count) continue;
+      if (boxes.size() >= identify->bEnclosureCount) continue;
+      if (ask<SenseBusParametersTrait>(controller, status->bBoxIndex)->dwTotalStructureLength != 0) continue;
       box = boxes.insert(box, {status->bBoxIndex, {}, {}});
     }
     box->drives.insert(drive);
@@ -29,7 +32,8 @@ void ask_drives(Schema::ArrayController& controller, std::size_t count, std::vec
 }  // namespace
 
 std::vector<Box> find_boxes(Schema::ArrayController& controller) {
-  const std::size_t count = ask<IdentifyControllerTrait>(controller)->bEnclosureCount;
+  const auto identify = ask<IdentifyControllerTrait>(controller);
+  const std::size_t count = identify->bEnclosureCount;
   std::vector<Box> boxes;
   for (std::uint8_t index = 0; index < most_boxes && boxes.size() < count; ++index) {
     const auto reply = ask<SenseBusParametersTrait>(controller, index);
@@ -39,7 +43,7 @@ std::vector<Box> find_boxes(Schema::ArrayController& controller) {
            Schema::driveMap<&BoxStatus::pbBigInstalledDriveMap, &BoxStatus::wOffsetToExtendedInstalledDriveMap>(
                reply, controller.maxPhysicalUnits())});
   }
-  if (count != 0) ask_drives(controller, count, boxes);
+  if (count != 0) ask_drives(controller, identify, boxes);
   return boxes;
 }
 

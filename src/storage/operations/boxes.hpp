@@ -25,9 +25,13 @@ struct Paths {
 };
 inline Paths paths_of(const BoxStatus& told) {
   const bool tells_connectors = told.dwFixedStructureLength > offsetof(BoxStatus, bConnectorMap);
-  const std::uint8_t active = path_bit(told.bActivePathNumber) | (tells_connectors ? told.bActiveConnectorMap : 0);
-  return {active, static_cast<std::uint8_t>(told.bRedundantPathPresentMap | told.bRedundantPathFailureMap | active |
-                                            (tells_connectors ? told.bConnectorMap : 0))};
+  Paths paths{.active = path_bit(told.bActivePathNumber)};
+  paths.present = paths.active | told.bRedundantPathPresentMap | told.bRedundantPathFailureMap;
+  if (tells_connectors) {
+    paths.active |= told.bActiveConnectorMap;
+    paths.present |= told.bConnectorMap;
+  }
+  return paths;
 }
 
 inline bool has_inquiry(const BoxStatus& told) { return told.bInquiryValid; }

@@ -4,7 +4,7 @@ namespace Operations {
 
 /// The numbers have gaps, and a controller that talks nonsense must not keep the search going.
 LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
-  constexpr std::uint16_t most = 1024;
+  const std::uint16_t most = controller.maxLogicalUnits();
   LogicalDrives found;
   const auto identify = ask<IdentifyControllerTrait>(controller, found.answer);
   const unsigned count = Schema::logicalDriveCount(*identify);
@@ -15,6 +15,7 @@ LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
     else if (!question.result() && !is_refused(question))
       DeviceCommandReturn::recordFailure(question, found.answer);
   }
+  found.areAll = found.drives.size() == count;
   return found;
 }
 

@@ -11,6 +11,7 @@ struct LogicalDrives {
     Reply<payload::LOGICAL_DRIVE_CONFIG> configuration;
   };
   std::vector<Drive> drives = {};
+  bool areAll = false;  ///< as many as the controller counts
   /// Fails when the controller left open whether there are more.
   OperationReturn answer{};
 };

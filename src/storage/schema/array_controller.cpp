@@ -69,7 +69,8 @@ bool ArrayController::IsOFADelayedOrPending(const Core::AttributeSource& control
 void ArrayController::UpdateWith(const Core::Device& found) {
   Clear();
   const auto& controller = dynamic_cast<const ArrayController&>(found);
-  setMaxUnits(controller);
+  ConcreteBMICDevice::UpdateWith(controller);
+  ConcreteSCSIDevice::operator=(controller);
   support = controller.support;
   questions = controller.questions;
 }

@@ -19,8 +19,8 @@ class AttachedDevice : public Core::Device, public BMICForwardDevice {
       : Device(type), tag_(tag), key_(std::move(key)) {}
 
   std::string key() const final { return key_; }
-  /// Only what the last discovery told counts, and what is read after it.
-  void UpdateWith(const Core::Device& /*found*/) override { Clear(); }
+  /// Only what the last discovery told counts, and what is read after it. The road to the device can have changed, too.
+  void UpdateWith(const Core::Device& found) override;
 
  private:
   std::string toStringImpl() const override;

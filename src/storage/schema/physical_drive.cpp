@@ -25,7 +25,9 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
 
 void PhysicalDrive::UpdateWith(const Core::Device& found) {
   AttachedDevice::UpdateWith(found);
-  driveType_ = dynamic_cast<const PhysicalDrive&>(found).driveType_;
+  const auto& drive = dynamic_cast<const PhysicalDrive&>(found);
+  ConcreteATADevice::operator=(drive);
+  driveType_ = drive.driveType_;
 }
 
 TapeDrive::TapeDrive(const std::string& handle, std::uint16_t number)

@@ -18,6 +18,10 @@ class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public C
   /// So that a command about the drive can be made of the drive itself.
   operator PhysicalDriveAddress() const { return number_; }
   EnDriveType driveType() const { return driveType_; }
+  /// Its type stays that, whatever else speaks for another.
+  bool isInArray() const {
+    return driveType_ == data || driveType_ == spare || driveType_ == dataOfArray || driveType_ == spareOfArray;
+  }
 
   /// Asks the drive itself, and within one re-enumeration nothing twice:
   ///

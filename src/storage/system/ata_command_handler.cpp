@@ -59,7 +59,7 @@ std::array<std::uint8_t, 12> ATACommandHandler::ReturnedRegisters(std::span<cons
     case 0x71: {
       const bool with_lba = bytes[7] > 3;
       const auto lba = [&](std::size_t at) { return with_lba ? bytes[at] : std::uint8_t{0}; };
-      registers = {bytes[3], 0, bytes[6], 0, lba(9), 0, lba(10), 0, lba(11), bytes[5], bytes[4]};
+      registers = {bytes[3], 0, bytes[6], 0, lba(9), 0, lba(10), lba(8), lba(11), bytes[5], bytes[4]};
       break;
     }
     case 0x72:

@@ -242,7 +242,7 @@ TEST(ControllerIdentity, TellsHowManyLogicalDrivesToLookFor) {
                {3, true, Fault::refused, 2, 1},
                {3, true, Fault::timed_out, 2, 1},
                {3, true, Fault::not_ready, 1 + 61, 1},  // and is asked again for two minutes
-               {60000, false, {}, 1024, 0}};
+               {60000, false, {}, 64, 0}};
   for (const auto& [told, has_drives, at_second, expected, looked_at] : cases) {
     const Machine machine{"controller"};
     const auto second = [](const simulator::Passage& passage) {

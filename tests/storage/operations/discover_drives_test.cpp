@@ -75,6 +75,26 @@ TEST(DiscoverDrives, TakesNoDriveForAnIdleOneWhoseRoleIsNotKnown) {
   }
 }
 
+/// The engine leaves an array's drives alone until it knows the array.
+TEST(DiscoverDrives, TakesAllForAnArraysWhenALogicalDriveHidesItsOwn) {
+  const auto hide = [](KestroArray& controller) {
+    set_up_drives(controller);
+    controller.tells<Configuration>(drive_configuration, 0, 0).wOffsetToExtendedDriveAssignmentMap = 0;
+  };
+  using simulator::Fault;
+  for (const auto fault : {std::optional(Fault::failed), std::optional(Fault::cut_short), std::optional<Fault>()}) {
+    const Machine machine{"controller", seven_drives};
+    const auto all_but_one = [](const simulator::Passage& asked) {
+      return simulator::bmic(drive_configuration)(asked) && asked.block[1] != 2;
+    };
+    if (fault) machine->traffic.disturb(*fault, all_but_one, 1000);
+    const auto root = read(machine, fault ? set_up_drives : +hide);
+    EXPECT_EQ(drives_of(*root).size(), 7);
+    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root))
+      EXPECT_NE(value_of(*drive, ATTR_NAME_DRIVE_TYPE), "UNASSIGNED") << drive->toString();
+  }
+}
+
 /// How many drives it can have is in the part that was cut off.
 TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
   const Machine machine{"controller", "sas-drive"};
@@ -83,6 +103,18 @@ TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
   EXPECT_EQ(drives_of(*root), std::vector<std::string>());
   root->Reenumerate();
   EXPECT_EQ(drives_of(*root), std::vector<std::string>{"PD:0"});
+}
+
+TEST(DiscoverDrives, ReachesThemOnceTheControllerListsThem) {
+  const Machine machine{"controller", "sas-drive serial=S"};
+  machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0xC3));
+  const auto root = read(machine);
+  const auto serial_number = [&] {
+    return value_of(*Core::findDown<Schema::PhysicalDrive>(*root).at(0), ATTR_NAME_VPD80_SERIAL_NUMBER);
+  };
+  EXPECT_EQ(serial_number(), "");
+  root->Reenumerate();
+  EXPECT_EQ(serial_number(), "S");
 }
 
 }  // namespace

@@ -123,6 +123,7 @@ TEST(DiscoverEnclosures, TakesNoBoxForHealthyThatTheControllerToldNothingAbout) 
                           "sas-drive\nenclosure serial=A\nsas-drive\nenclosure serial=B\nsas-drive"};
     machine->traffic.disturb(
         fault, [](const auto& asked) { return simulator::bmic(sense_bus)(asked) && asked.block[5] == 0; }, 9);
+    if (fault == Fault::failed) machine->traffic.answer(simulator::scsi(0xC3), {});  // it hides its drives, too
     const auto root = read(machine);
     const auto unknown = root->find(root->children().front()->toString() + ",PD:1")->pParent()->pParent();
     EXPECT_EQ(value_of(*unknown, ATTR_NAME_STATUS), "UNKNOWN") << static_cast<int>(fault);

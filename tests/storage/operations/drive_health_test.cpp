@@ -98,8 +98,23 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   drive.machine->traffic.disturb(Fault::cut_short, scsi(0x03));
   EXPECT_EQ(value_of(drive.read(), ATTR_NAME_STATUS), "UNKNOWN");
 
+  // It tells first that it was reset.
+  OneDrive reset(old_controller, "sas-drive");
+  simulator::Bytes sense(32);
+  sense[0] = 0x70, sense[2] = 0x06, sense[7] = 24;
+  reset.machine->traffic.answer(scsi(0x03), {sense});
+  EXPECT_EQ(value_of(reset.read(), ATTR_NAME_STATUS), "UNKNOWN");
+
+  // Half of the erase is done, and the sense data has the older format.
+  OneDrive sata(old_controller, "sata-drive");
+  sata.machine->traffic.answer(scsi(0x85), {.status = 2, .sense = {0x70, 0, 1, 0, 0x50, 0, 0, 10, 0x40, 0, 0x80, 0}});
+  expect(sata.read(), {{ATTR_NAME_STATUS, "ERASE_IN_PROGRESS"}});
+
   OneDrive let_go(old_controller, "sas-drive state=erase-failed");
   let_go.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+  expect(let_go.read(), {{ATTR_NAME_ERASE_STATUS, "RESTRICTED_SANITIZE_FAILED"}});
+  let_go.machine->traffic.disturb(Fault::timed_out, scsi(0x48));
+  expect(let_go.read(), {{ATTR_NAME_ERASE_STATUS, "SANITIZE_FAILED"}});
   let_go.machine->traffic.answer(scsi(0x48), {});
   EXPECT_EQ(value_of(let_go.read(), ATTR_NAME_STATUS), "OK");
 }
@@ -126,6 +141,12 @@ TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {
           EXPECT_TRUE(found != "" && found != "OK" && found != "PREDICTIVE_FAILURE") << line << ", " << command;
         }
     }
+}
+
+TEST(DriveHealth, IsNotAskedOfADriveThatFailed) {
+  OneDrive drive(old_controller, "sas-drive medium=solid-state state=failed");
+  drive.read();
+  for (const simulator::Passage& command : drive.machine->traffic.log()) EXPECT_NE(command.device, "sas-drive");
 }
 
 TEST(DriveHealth, IsNotKnownOfADriveThatIsNotRead) {

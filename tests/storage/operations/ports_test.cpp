@@ -230,6 +230,18 @@ TEST(Ports, SayWhatTheirDrivesAreUsedFor) {
          {ports(1, 1, 0, 0), expect("HBA", "FALSE", "HBA_MODE"), "", "PD:0", "sas-drive"},
          {ports(0, 0, 0, 1), expect("KESTROARRAY", "TRUE", "HBA_MODE_PENDING"), "", "PD:0", "sas-drive"},
          {ports(9, 2, 0, 0), expect("UNKNOWN", "TRUE", "UNASSIGNED"), "", "PD:0", "sas-drive"},
+         {[=](KestroArray& c) {
+            ports(0, 1, 0, 1)(c);
+            identity(c).bConfiguredLogicalDrives = 1;
+            auto& configuration = c.tells<payload::LOGICAL_DRIVE_CONFIG>(drive_configuration);
+            configuration.wAssignedDrives = 1;
+            configuration.wOffsetToExtendedDriveAssignmentMap = 900;
+            reinterpret_cast<std::uint8_t*>(&configuration)[900] = 1;
+          },
+          {{ATTR_NAME_DRIVE_TYPE, "DATA"}},
+          "",
+          "PD:0",
+          "sas-drive"},
          {{}, {{ATTR_NAME_DRIVE_PORTS_MATCH, ""}, {ATTR_NAME_PORT_MODE, ""}}, "", "PD:0", "sas-drive"}});
 }
 
@@ -246,15 +258,17 @@ constexpr char two_boxes[] = "enclosure port=1I\nsas-drive\nenclosure port=2I\ns
 
 TEST(Links, JoinPortsWithWhatHangsOnThem) {
   for (const bool by_number : {false, true}) {
-    const Machine machine{"controller", two_boxes};
+    const Machine machine{"controller connectors=\"1I 2I 3I\"", two_boxes};
     const auto root = read(machine, [=](KestroArray& c) {
       if (by_number) mixes(c);
+      wiring(c).additionalInternalPortInfo[2].bConnectionNumber = 0xFF;  // no number, as for a phy that isn't used
     });
     Core::Device& controller = *root->children().front();
     const auto device = [&](const char* id) { return root->find(controller.toString() + "," + id); };
     EXPECT_EQ(linked(*device("Port:0"), ASSOCIATION_PORT_DEVICE), Ids{"PD:0"}) << by_number;
     EXPECT_EQ(linked(*device("Port:1"), ASSOCIATION_PORT_DEVICE), (Ids{"PD:1", "PD:2"})) << by_number;
     EXPECT_EQ(linked(*device("PD:2"), ASSOCIATION_PORT_DEVICE), Ids{"Port:1"}) << by_number;
+    EXPECT_EQ(linked(*device("Port:2"), ASSOCIATION_PORT_DEVICE), Ids()) << by_number;
     EXPECT_EQ(linked(controller, ASSOCIATION_UNASSIGNED_PHYSICAL_DRIVE), (Ids{"PD:0", "PD:1", "PD:2"}));
     const auto boxes = Core::findDown<Schema::StorageEnclosure>(controller);
     ASSERT_EQ(boxes.size(), 2);

@@ -34,9 +34,11 @@ void link_enclosure(Schema::StorageEnclosure& enclosure) {
 /// Ports with modes of their own are known to their drives by numbers, others by name.
 bool leads_to(const Schema::Port& port, const Schema::PhysicalDrive& drive, bool by_number) {
   if (!by_number) return drive.hasAttributeAndIs(names::ATTR_NAME_PORT, port.getValueFor(names::ATTR_NAME_PORT_NAME));
-  return std::ranges::any_of(drive_connectors, [&](std::string_view connector) {
-    return drive.hasAttributeAndIs(connector, port.getValueFor(names::ATTR_NAME_PORT_CONNECTION_NUMBER));
-  });
+  constexpr std::string_view none = "255";
+  const std::string& number = port.getValueFor(names::ATTR_NAME_PORT_CONNECTION_NUMBER);
+  return number != none && std::ranges::any_of(drive_connectors, [&](std::string_view connector) {
+           return drive.hasAttributeAndIs(connector, number);
+         });
 }
 
 void link_drives(Schema::Port& port) {

@@ -19,7 +19,8 @@ using Status = payload::LOGICAL_DRIVE_STATUS;
 /// What the drives do for the logical drives.
 struct Roles {
   DriveMap data, spare, activeSpare;
-  DriveMap original;  ///< of logical drives whose layout is being changed, before that
+  DriveMap original;   ///< of logical drives whose layout is being changed, before that
+  bool areAll = true;  ///< false when the controller has logical drives of which it didn't tell the drives
 };
 
 DriveMap data_drives(const Reply<Configuration>& configuration, std::uint16_t units) {
@@ -31,9 +32,11 @@ Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
   const std::uint16_t units = controller.maxPhysicalUnits();
   const LogicalDrives logical = find_logical_drives(controller);
   if (result) result = logical.answer;
-  Roles roles;
+  Roles roles{.areAll = logical.areAll};
   for (const auto& [number, configuration] : logical.drives) {
-    roles.data |= data_drives(configuration, units);
+    const DriveMap data = data_drives(configuration, units);
+    roles.data |= data;
+    roles.areAll = roles.areAll && data.size() != 0;
     roles.spare |=
         driveMap<&Configuration::pbBigSpareAssignmentMap, &Configuration::wOffsetToExtendedSpareAssignmentMap>(
             configuration, units);
@@ -86,7 +89,8 @@ OperationReturn discover(Core::Device& parent) {
   const auto present =
       driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(identify, units);
   const auto no_disks = driveMap<&Identify::pbBigNonDiskMap, &Identify::wOffsetToExtendedNonDiskMap>(identify, units);
-  const PhysicalDrive::EnDriveType otherwise = type_without_role(controller);
+  // Any drive may belong to a logical drive that told nothing of its own.
+  const auto otherwise = roles.areAll ? type_without_role(controller) : PhysicalDrive::data;
 
   for (std::uint16_t drive = 0; drive < std::max<std::uint16_t>(units, 128); ++drive) {
     if (!belongs(drive)) continue;

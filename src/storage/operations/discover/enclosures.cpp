@@ -48,6 +48,7 @@ void discover_cages(Schema::StorageEnclosure& enclosure) {
   for (const Schema::DriveCageLocation& location : enclosure.driveCageLocationList()) {
     const auto box = ask<SenseBusParametersTrait>(*controller, location.boxIndex);
     const auto cage = std::make_shared<Schema::DriveCage>(location, connector_name(*controller, *box));
+    cage->Publish(names::ATTR_NAME_BUS, location.boxIndex);
     Core::publish(*cage, *box, inquiry_rules);
     Core::publish(*cage, *box, cage_rules);
     enclosure.receive(cage);

@@ -80,16 +80,20 @@ void publish_parts(SEP& processor) {
     for (std::size_t part = 0; part < std::size(attributes); ++part)
       processor.Publish(attributes[part], versions.at(part));
   };
+  const auto answers = [&](auto& command) {
+    command.SetTimeout(DriveQuestions::patience);
+    return command(processor);
+  };
   const EnclosureModel::Parts parts = Schema::enclosureModel(SepUtils::getProductId(processor)).parts;
   if (parts == EnclosureModel::numbered) {
     ReadEnclosureSubcomponentVersions versions;
-    if (versions(processor)) publish(numbered_parts, versions.getEnclosureSubcomponentVersions());
+    if (answers(versions)) publish(numbered_parts, versions.getEnclosureSubcomponentVersions());
   } else if (parts == EnclosureModel::on_pages) {
     ReadEnclosureConfigurationDiagnosticPage configuration;
-    if (!configuration(processor)) return;
+    if (!answers(configuration)) return;
     processor.Publish(ATTR_NAME_SEP_VERSION, "(1) " + configuration.getSEPRevisionLevel());
     ReadEnclosureSubcomponentVersions2 versions;
-    if (versions(processor)) publish(parts_on_pages, versions.getEnclosureSubcomponentVersions(configuration));
+    if (answers(versions)) publish(parts_on_pages, versions.getEnclosureSubcomponentVersions(configuration));
   }
 }
 

@@ -24,7 +24,7 @@ void publishConnectors(const DriveReply& reply) {
   drive.PublishChoice(names::ATTR_NAME_PORT_MODE, Core::meaning_of(mode, port_modes, unknown_mode));
   for (std::size_t i = 0; i < std::size(connectors); ++i) drive.Publish(drive_connectors[i], connectors[i]);
   drive.PublishFlag(names::ATTR_NAME_DRIVE_PORTS_MATCH, match);
-  if (now_hba || soon_hba)  // it isn't the controller's to flash then
+  if ((now_hba || soon_hba) && !drive.isInArray())  // it isn't the controller's to flash then
     drive.PublishChoice(names::ATTR_NAME_DRIVE_TYPE, now_hba ? "HBA_MODE" : "HBA_MODE_PENDING");
   drive.PublishFlag(names::ATTR_NAME_DRIVE_ON_BOOT_CONNECTOR, boots);
   drive.PublishFlag(names::ATTR_NAME_DRIVE_CONNECTOR_DUAL_DOMAIN,

@@ -54,23 +54,34 @@ std::string_view publish_running(Schema::PhysicalDrive& drive, unsigned progress
   return running;
 }
 
+constexpr std::uint8_t illegal_request = 0x05;  ///< the sense key of a drive that doesn't know the command
+
+bool is_refusal(const SCSIExitSanitizeFailure& command) { return command.bSenseKey() == illegal_request; }
+bool is_refusal(const ATAClearFailedSanitize& command) { return command.isCommandAborted(); }
+
 /// A drive whose erase failed does nothing else until it is let go. One that was to be erased for certain refuses that.
 template <class LetGo>
 std::string_view let_go(Schema::PhysicalDrive& drive) {
-  if (LetGo()(drive)) return none;
-  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS, "RESTRICTED_SANITIZE_FAILED");
+  LetGo command;
+  command.SetTimeout(DriveQuestions::patience);
+  if (command(drive)) return none;
+  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS,
+                      is_refusal(command) ? "RESTRICTED_SANITIZE_FAILED" : "SANITIZE_FAILED");
   return failed;
 }
 
-constexpr std::uint8_t illegal_request = 0x05;  ///< the sense key of a drive that doesn't know the command
-
 std::string_view ask_sas_drive(Schema::PhysicalDrive& drive) {
+  constexpr std::uint8_t unit_attention = 0x06;  // it tells first that it was reset, and its state when asked again
   SCSIRequestSense<32> question;
-  if (!question(drive)) return question.bSenseKey() == illegal_request ? none : unknown;
+  question.SetTimeout(DriveQuestions::patience);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    if (!question(drive)) return question.bSenseKey() == illegal_request ? none : unknown;
+    if (question.sense().key != unit_attention) break;
+  }
   const auto bytes = question.result().bytes();
   const bool whole = (bytes[0] & 0x7F) == 0x70 && bytes[7] >= 6;  // as far as it is looked at
-  if (!whole) return unknown;
   const auto [key, asc, ascq, specific] = question.sense();
+  if (!whole || key == unit_attention) return unknown;
   if (key == 0x02 && asc == 0x04 && ascq == 0x1B) return publish_running(drive, specific[1] << 8 | specific[2]);
   return key == 0x03 && asc == 0x31 && ascq == 0x03 ? let_go<SCSIExitSanitizeFailure>(drive) : none;
 }
@@ -80,6 +91,7 @@ std::string_view ask_sata_drive(Schema::PhysicalDrive& drive) {
   ATAGetSanitizeStatus question;
   std::array<std::uint8_t, 32> sense{};
   question.Request().sense = sense;
+  question.SetTimeout(DriveQuestions::patience);
   const bool done = question(drive);
   if (question.isCommandAborted())
     return (question.GetLBA() & 0xFF) == last_one_failed ? let_go<ATAClearFailedSanitize>(drive) : none;

@@ -63,7 +63,7 @@ constexpr Core::Rule<DriveStatus> rules[] = {
 
 void publishKind(const DriveReply& reply) {
   Core::publish(reply.drive, reply.status, rules);
-  if (reply.interface() == names::ATTR_VALUE_INTERFACE_UNKNOWN)
+  if (!reply.drive.isInArray() && reply.interface() == names::ATTR_VALUE_INTERFACE_UNKNOWN)
     reply.drive.PublishChoice(names::ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID");
 }
 

@@ -19,10 +19,12 @@ void read_drive(Schema::PhysicalDrive& drive) {
   const auto status = ask<IdentifyPhysicalDriveTrait>(drive);
   const DriveReply reply{drive, *controller, *status};
   publishKind(reply);
-  publishWear(reply);
-  publishSecurity(reply);
-  publishSanitize(reply);
   publishStatus(reply);
+  if (!drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED)) {
+    publishWear(reply);  // these can ask the drive itself, and a failed one doesn't answer
+    publishSanitize(reply);
+  }
+  publishSecurity(reply);
   if (status) {
     publishLocation(reply);
     publishConnectors(reply);

@@ -95,7 +95,8 @@ void publishUse(const DriveReply& reply) {
   const auto& [drive, controller, s] = reply;
   drive.PublishFlag(names::ATTR_NAME_MASKED_FROM_HBA_HAS_RIS, holds_configuration(s));
   drive.PublishFlag(names::ATTR_NAME_DRIVE_EXPOSED_TO_OS, is_exposed_to_host(reply));
-  if (is_unfit_for_arrays(reply)) drive.PublishChoice(names::ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID");
+  if (!drive.isInArray() && is_unfit_for_arrays(reply))
+    drive.PublishChoice(names::ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID");
   if (is_boot_target(reply)) drive.PublishFlag(names::ATTR_NAME_BOOT_TARGET, true);
   if (auto reasons = reasons_against(s); !reasons.empty())
     drive.Receive(names::ATTR_NAME_DRIVE_UNSUPPORTED_REASON, std::move(reasons));

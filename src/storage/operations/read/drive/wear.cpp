@@ -59,10 +59,10 @@ std::optional<Wear> readLogPageWear(Schema::PhysicalDrive& drive) {
 std::optional<Wear> readStatisticsWear(Schema::PhysicalDrive& drive) {
   const auto& general = drive.asked<ATAReadLogExt<ATAGeneralStatistics>>(ataStatisticsLog, 1).result();
   const auto& solid_state = drive.asked<ATAReadLogExt<ATASolidStateStatistics>>(ataStatisticsLog, 7).result();
+  if (general) drive.Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, general->powerOnHours);
   if (!general || !solid_state) return std::nullopt;
   const unsigned percent = std::min<unsigned>(solid_state->percentUsed, 100);
   drive.Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, percent);
-  drive.Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, general->powerOnHours);
   return Wear{static_cast<double>(percent), general->powerOnHours};
 }
 
