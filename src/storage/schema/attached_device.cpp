@@ -1,20 +1,28 @@
 #include "storage/schema/attached_device.hpp"
 
-#include "storage/command/concrete_devices.hpp"
 #include "storage/schema/storage_system.hpp"
+#include "storage/system/device_handle.hpp"
 
 namespace Schema {
-
-void AttachedDevice::UpdateWith(const Core::Device& found) {
-  Clear();
-  if (auto* const road = dynamic_cast<ConcreteSCSIDevice*>(this))
-    *road = dynamic_cast<const ConcreteSCSIDevice&>(found);
-}
 
 std::string AttachedDevice::toStringImpl() const {
   const auto parent = pParent();
   const auto system = parent ? storageSystemFinder(*parent) : nullptr;
   return (system ? system->toString() : "") + "," + std::string(tag_) + ":" + key_;
+}
+
+ListedDevice::ListedDevice(std::string_view type, std::string_view tag, const std::string& handle,
+                           const std::string& key)
+    : AttachedDevice(type, tag, key.empty() ? std::to_string(Core::SysMod::getDeviceIndex(handle)) : key),
+      ConcreteSCSIDevice(handle) {
+  Publish(names::ATTR_NAME_DEVICE_NUMBER, bmicIndex());
+}
+
+std::uint16_t ListedDevice::bmicIndex() const { return Core::SysMod::getDeviceIndex(handle()); }
+
+void ListedDevice::UpdateWith(const Core::Device& found) {
+  AttachedDevice::UpdateWith(found);
+  ConcreteSCSIDevice::operator=(dynamic_cast<const ListedDevice&>(found));
 }
 
 }  // namespace Schema

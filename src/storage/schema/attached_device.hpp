@@ -8,6 +8,8 @@
 //   };
 #pragma once
 
+#include "storage/command/concrete_devices.hpp"
+#include "storage/command/controller_traits.hpp"
 #include "storage/core/device.hpp"
 #include "storage/schema/bmic_forward_device.hpp"
 
@@ -19,14 +21,28 @@ class AttachedDevice : public Core::Device, public BMICForwardDevice {
       : Device(type), tag_(tag), key_(std::move(key)) {}
 
   std::string key() const final { return key_; }
-  /// Only what the last discovery told counts, and what is read after it. The road to the device can have changed, too.
-  void UpdateWith(const Core::Device& found) override;
+  /// Only what the last discovery told counts, and what is read after it.
+  void UpdateWith(const Core::Device& /*found*/) override { Clear(); }
 
  private:
   std::string toStringImpl() const override;
 
   const std::string_view tag_;
   const std::string key_;
+};
+
+/// One that its controller lists, by a handle in which its number stands. It takes SCSI commands.
+class ListedDevice : public AttachedDevice, public ConcreteSCSIDevice {
+ public:
+  std::uint16_t bmicIndex() const;
+  operator PhysicalDriveAddress() const { return bmicIndex(); }
+
+ protected:
+  /// Without a key it is known by its number.
+  ListedDevice(std::string_view type, std::string_view tag, const std::string& handle, const std::string& key = "");
+
+ private:
+  void UpdateWith(const Core::Device& found) override;
 };
 
 }  // namespace Schema

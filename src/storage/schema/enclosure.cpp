@@ -1,11 +1,9 @@
 #include "storage/schema/enclosure.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/checksum.hpp"
 #include "base/text.hpp"
-#include "storage/system/device_handle.hpp"
 
 namespace Schema {
 
@@ -13,7 +11,7 @@ namespace {
 
 std::string readable(const std::string& identifier) {
   if (std::ranges::all_of(identifier, [](char c) { return c >= ' ' && c <= '~'; })) return identifier;
-  return "CHK_" + std::to_string(checksum(bytes_in(identifier + std::to_string(std::rand()))));
+  return "CHK_" + std::to_string(checksum(bytes_in(identifier)));
 }
 
 }  // namespace
@@ -38,21 +36,6 @@ DriveCage::DriveCage(DriveCageLocation location, std::string_view port)
 void DriveCage::UpdateWith(const Core::Device& found) {
   AttachedDevice::UpdateWith(found);
   location_ = dynamic_cast<const DriveCage&>(found).location_;
-}
-
-SEP::SEP(const std::string& handle, const std::string& sasAddress)
-    : AttachedDevice(names::ATTR_VALUE_TYPE_SEP, "S",
-                     sasAddress.empty() ? std::to_string(Core::SysMod::getDeviceIndex(handle)) : sasAddress),
-      ConcreteSCSIDevice(handle),
-      number_(Core::SysMod::getDeviceIndex(handle)) {
-  Publish(names::ATTR_NAME_DEVICE_NUMBER, number_);
-}
-
-Expander::Expander(const std::string& handle)
-    : AttachedDevice(names::ATTR_VALUE_TYPE_EXPANDER, "E", std::to_string(Core::SysMod::getDeviceIndex(handle))),
-      ConcreteSCSIDevice(handle),
-      number_(Core::SysMod::getDeviceIndex(handle)) {
-  Publish(names::ATTR_NAME_DEVICE_NUMBER, number_);
 }
 
 }  // namespace Schema

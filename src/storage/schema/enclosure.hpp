@@ -3,8 +3,6 @@
 
 #include <vector>
 
-#include "storage/command/concrete_devices.hpp"
-#include "storage/command/controller_traits.hpp"
 #include "storage/schema/attached_device.hpp"
 #include "storage/schema/drive_map.hpp"
 
@@ -45,27 +43,15 @@ class DriveCage : public AttachedDevice {
 };
 
 /// A storage enclosure processor.
-class SEP : public AttachedDevice, public ConcreteSCSIDevice {
+class SEP : public ListedDevice {
  public:
-  /// Without an address it is known by the number that its controller gives it.
-  explicit SEP(const std::string& handle, const std::string& sasAddress = "");
-
-  std::uint16_t bmicIndex() const { return number_; }
-  operator PhysicalDriveAddress() const { return number_; }
-
- private:
-  const std::uint16_t number_;
+  explicit SEP(const std::string& handle, const std::string& sasAddress = "")
+      : ListedDevice(names::ATTR_VALUE_TYPE_SEP, "S", handle, sasAddress) {}
 };
 
-class Expander : public AttachedDevice, public ConcreteSCSIDevice {
+class Expander : public ListedDevice {
  public:
-  explicit Expander(const std::string& handle);
-
-  std::uint16_t bmicIndex() const { return number_; }
-  operator PhysicalDriveAddress() const { return number_; }
-
- private:
-  const std::uint16_t number_;
+  explicit Expander(const std::string& handle) : ListedDevice(names::ATTR_VALUE_TYPE_EXPANDER, "E", handle) {}
 };
 
 }  // namespace Schema

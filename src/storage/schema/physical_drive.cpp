@@ -26,15 +26,9 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
 void PhysicalDrive::UpdateWith(const Core::Device& found) {
   AttachedDevice::UpdateWith(found);
   const auto& drive = dynamic_cast<const PhysicalDrive&>(found);
+  ConcreteSCSIDevice::operator=(drive);
   ConcreteATADevice::operator=(drive);
   driveType_ = drive.driveType_;
-}
-
-TapeDrive::TapeDrive(const std::string& handle, std::uint16_t number)
-    : AttachedDevice(names::ATTR_VALUE_TYPE_TAPE_DRIVE, "TD", std::to_string(number)),
-      ConcreteSCSIDevice(handle),
-      number_(number) {
-  Publish(names::ATTR_NAME_DEVICE_NUMBER, number);
 }
 
 }  // namespace Schema

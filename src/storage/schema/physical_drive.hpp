@@ -1,7 +1,6 @@
 // The drives behind an array controller, which knows each by a number.
 #pragma once
 
-#include "storage/command/concrete_devices.hpp"
 #include "storage/command/questions.hpp"
 #include "storage/schema/attached_device.hpp"
 
@@ -40,15 +39,9 @@ class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public C
 };
 
 /// Tapes, and other devices that are no disks.
-class TapeDrive : public AttachedDevice, public ConcreteSCSIDevice {
+class TapeDrive : public ListedDevice {
  public:
-  TapeDrive(const std::string& handle, std::uint16_t number);
-
-  std::uint16_t tapeDriveNumber() const { return number_; }
-  operator PhysicalDriveAddress() const { return number_; }
-
- private:
-  const std::uint16_t number_;
+  explicit TapeDrive(const std::string& handle) : ListedDevice(names::ATTR_VALUE_TYPE_TAPE_DRIVE, "TD", handle) {}
 };
 
 }  // namespace Schema

@@ -1,7 +1,7 @@
 // The devices behind an array controller, as it lists them: each has a handle by which SCSI commands reach it.
 //
 //   const PhysicalDeviceIterator devices(controller.handle());
-//   for (const std::string& handle : devices.ofType(SEP)) ...
+//   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) ...
 //   const std::string drive = devices.find(17);
 #pragma once
 

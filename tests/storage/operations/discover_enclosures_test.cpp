@@ -116,6 +116,16 @@ TEST(DiscoverEnclosures, TakesBoxesOfOneNameForOneEnclosure) {
   EXPECT_EQ(enclosure->children().size(), 2);
 }
 
+TEST(DiscoverEnclosures, KnowsABoxAgainWhoseSerialNumberIsNoText) {
+  const Machine machine{"controller", "enclosure\nsas-drive"};
+  machine->device<Enclosure>("enclosure").tells = [](Box& box) { simulator::put(box.sChassisSerialNumber, "A\x01"); };
+  const auto root = read(machine);
+  const std::multiset<std::string> found = drives(*root);
+  EXPECT_NE(found.begin()->find(" in SE:CHK_"), std::string::npos) << *found.begin();
+  root->Reenumerate();
+  EXPECT_EQ(drives(*root), found);
+}
+
 /// What is in it must not pass for drives that no box has a say in.
 TEST(DiscoverEnclosures, TakesNoBoxForHealthyThatTheControllerToldNothingAbout) {
   for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed, Fault::cut_short}) {

@@ -83,7 +83,7 @@ OperationReturn discover(Core::Device& parent) {
     if (caged.contains(number) != in_cage) continue;
     const auto inquiry = ask<PassThroughSpecialInquiryTrait>(controller, number);
     if (!is_tape(*inquiry)) continue;
-    const auto tape = std::make_shared<Schema::TapeDrive>(handle, number);
+    const auto tape = std::make_shared<Schema::TapeDrive>(handle);
     Core::publish(*tape, *inquiry, identity_rules);
     if (const auto status = ask<IdentifyPhysicalDriveTrait>(controller, number))
       publish_location(*tape, controller, *status);
