@@ -26,6 +26,13 @@ class Reply {
     return record_at<Part>(bytes_, offset);
   }
 
+  /// Where a member stands: place<&T::member>().
+  template <auto Member>
+  std::size_t place() const {
+    return static_cast<std::size_t>(reinterpret_cast<const std::uint8_t*>(&(fields_.*Member)) -
+                                    reinterpret_cast<const std::uint8_t*>(&fields_));
+  }
+
  private:
   T fields_{};
   std::vector<std::uint8_t> bytes_;

@@ -35,11 +35,10 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   const bool is_known = known != last;
   Device& child = is_known ? *known->second : *found;
   assert(!weak_from_this().expired() && "devices are made with std::make_shared");
-  if (!is_known) child.parent_ = weak_from_this();
-  if (Device* const other = foundElsewhere(child)) {
-    if (!is_known) child.parent_.reset();
-    return *other;
-  }
+  found->parent_ = weak_from_this();
+  Device* const other = foundElsewhere(*found, child);
+  if (&child != found.get() || (other && !is_known)) found->parent_.reset();
+  if (other) return *other;
   child.found_ = reenumeration();
   if (is_known) {
     child.deleted_ = false;
@@ -57,12 +56,12 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   return *found;
 }
 
-Device* Device::foundElsewhere(const Device& found) const {
+Device* Device::foundElsewhere(const Device& found, const Device& known) const {
   if (reenumeration() == 0) return nullptr;
   const auto [first, last] = tree_->by_id.equal_range(trimmed(found.toStringImpl()));
   for (auto each = first; each != last; ++each)
     if (const auto device = each->second.lock();
-        device && device.get() != &found && device->isValid() && device->found_ == reenumeration())
+        device && device.get() != &known && device->isValid() && device->found_ == reenumeration())
       return device.get();
   return nullptr;
 }

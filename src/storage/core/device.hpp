@@ -136,8 +136,9 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// Children stand in ascending order of this, and equal ones in the order in which they were found.
   virtual int rank(const Device& /*child*/) const { return 0; }
 
-  /// Another device with the same id that the re-enumeration at work has found already; null when there is none.
-  Device* foundElsewhere(const Device& found) const;
+  /// A device that the re-enumeration at work has found already with the id of this one, which isn't `known`; null when
+  /// there is none.
+  Device* foundElsewhere(const Device& found, const Device& known) const;
   void enter(const std::shared_ptr<Tree>& tree);
   void settleId();
   void leaveIndex();

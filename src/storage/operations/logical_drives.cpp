@@ -19,4 +19,31 @@ LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
   return found;
 }
 
+DriveRoles& DriveRoles::operator|=(const DriveRoles& other) {
+  for (const auto set : {&DriveRoles::data, &DriveRoles::spare, &DriveRoles::activeSpare, &DriveRoles::original})
+    this->*set |= other.*set;
+  return *this;
+}
+
+DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::Drive& drive, OperationReturn& result) {
+  using Configuration = payload::LOGICAL_DRIVE_CONFIG;
+  using Status = payload::LOGICAL_DRIVE_STATUS;
+  const std::uint16_t units = controller.maxPhysicalUnits();
+  const auto data_drives = [&](const Reply<Configuration>& configuration) {
+    return Schema::driveMap<&Configuration::pbBigDriveAssignmentMap,
+                            &Configuration::wOffsetToExtendedDriveAssignmentMap>(configuration, units);
+  };
+  DriveRoles roles{.data = data_drives(drive.configuration)};
+  if (roles.data.size() != drive.configuration->wAssignedDrives) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+  roles.spare = Schema::driveMap<&Configuration::pbBigSpareAssignmentMap,
+                                 &Configuration::wOffsetToExtendedSpareAssignmentMap>(drive.configuration, units);
+  roles.activeSpare = Schema::driveMap<&Status::pbBigActiveSpareMap, &Status::wOffsetToExtendedActiveSpareMap>(
+      ask<SenseLogicalDriveStatusTrait>(controller, drive.number, result), units);
+  if (Core::bit<&Configuration::bConfigurationFlags, 1>(*drive.configuration)) {
+    const auto original = ask<SenseOriginalLogicalDriveConfigurationTrait>(controller, drive.number, result);
+    if (original->wAssignedDrives != 0) roles.original = data_drives(original);
+  }
+  return roles;
+}
+
 }  // namespace Operations

@@ -40,13 +40,6 @@ void ArrayController::InitializeSupport(const payload::IDENTIFY_CONTROLLER& iden
   support.isKestroArrayMode = !isControllerModeFieldValid(identify) || (identify.bCurrentControllerMode & 0xFD) == 0;
 }
 
-const PhysicalDeviceIterator& ArrayController::physicalDevices() {
-  const unsigned run = reenumeration();
-  if (run == 0 || run != physicalDevicesRun_) physicalDevices_ = PhysicalDeviceIterator(handle());
-  physicalDevicesRun_ = run;
-  return physicalDevices_;
-}
-
 void ArrayController::SetControllerStatusNotOk(std::string_view state) {
   Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_NOT_OK);
   Publish(names::ATTR_NAME_CONTROLLER_STATE, state);

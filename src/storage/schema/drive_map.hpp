@@ -1,9 +1,10 @@
-// Sets of physical drives in a controller's replies: a bit for each drive number. A controller that numbers more than
-// 128 drives has the set behind the reply's fixed part, and a field says where:
+// Sets of drives, physical or logical ones, by their numbers. A controller's replies have a bit for each drive. One that
+// numbers more than 128 physical drives has the set behind the reply's fixed part, and a field says where:
 //
 //   const DriveMap present = driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(
 //       reply, controller.maxPhysicalUnits());
 //   if (present.contains(17)) ...
+//   for (const std::uint16_t drive : present.numbers()) ...
 #pragma once
 
 #include <algorithm>
@@ -16,9 +17,24 @@ namespace Schema {
 class DriveMap {
  public:
   bool contains(std::size_t drive) const { return drive < drives_.size() && drives_[drive]; }
+  bool empty() const { return size() == 0; }
 
   /// How many drives are in the set.
   std::size_t size() const { return static_cast<std::size_t>(std::ranges::count(drives_, true)); }
+
+  /// In ascending order.
+  std::vector<std::uint16_t> numbers() const {
+    std::vector<std::uint16_t> numbers;
+    for (std::size_t drive = 0; drive < drives_.size(); ++drive)
+      if (drives_[drive]) numbers.push_back(static_cast<std::uint16_t>(drive));
+    return numbers;
+  }
+
+  /// Whether both have a drive in common.
+  bool overlaps(const DriveMap& other) const {
+    return std::ranges::any_of(numbers(), [&](std::uint16_t drive) { return other.contains(drive); });
+  }
+  bool operator==(const DriveMap& other) const { return numbers() == other.numbers(); }
 
   void insert(std::size_t drive) {
     drives_.resize(std::max(drives_.size(), drive + 1));
@@ -26,8 +42,12 @@ class DriveMap {
   }
 
   DriveMap& operator|=(const DriveMap& other) {
-    for (std::size_t drive = 0; drive < other.drives_.size(); ++drive)
-      if (other.drives_[drive]) insert(drive);
+    for (const std::uint16_t drive : other.numbers()) insert(drive);
+    return *this;
+  }
+  DriveMap& operator-=(const DriveMap& other) {
+    for (const std::uint16_t drive : other.numbers())
+      if (drive < drives_.size()) drives_[drive] = false;
     return *this;
   }
 
@@ -39,10 +59,8 @@ class DriveMap {
 template <auto Map, auto ExtendedOffset, class Payload>
 DriveMap driveMap(const Reply<Payload>& reply, std::uint16_t maxPhysicalUnits) {
   constexpr std::uint16_t least = 128;
-  const auto* const fields = reinterpret_cast<const std::uint8_t*>(&*reply);
-  const auto* const map = reinterpret_cast<const std::uint8_t*>(&((*reply).*Map));
   const std::size_t start =
-      maxPhysicalUnits <= least ? static_cast<std::size_t>(map - fields) : ((*reply).*ExtendedOffset).value();
+      maxPhysicalUnits <= least ? reply.template place<Map>() : ((*reply).*ExtendedOffset).value();
   const std::span<const std::uint8_t> bytes = reply.bytes();
   DriveMap drives;
   for (std::size_t drive = 0; start != 0 && drive < std::max(maxPhysicalUnits, least); ++drive)

@@ -1,21 +1,13 @@
 #include "storage/system/physical_devices.hpp"
 
 #include "storage/common/conversion.hpp"
-#include "storage/system/command_cache.hpp"
-#include "storage/system/device_handle.hpp"
+#include "storage/system/listed_devices.hpp"
 
 namespace {
 
 using Core::SysMod::DeviceField;
 using Core::SysMod::PropertyTable;
 using Core::SysMod::Protocol;
-using Interface::SysMod::Command::EnTransferType;
-using Interface::SysMod::Command::SCSIRequest;
-
-struct ReportHeader {
-  be32 length;  ///< of the entries
-  std::uint8_t unread[4];
-};
 
 struct ReportEntry {
   LunAddress lun;
@@ -31,22 +23,6 @@ struct ReportEntry {
                                              : static_cast<std::uint16_t>(((lun[7] & 0x3F) - 1) * 256 + lun[6]);
   }
 };
-
-/// What the controller lists, up to `size` bytes; nothing when it doesn't answer.
-std::vector<std::uint8_t> report_physical_luns(const std::string& controller, std::size_t size) {
-  std::vector<std::uint8_t> report(size);
-  const be32 length = static_cast<std::uint32_t>(size);
-  std::vector<std::uint8_t> block = {0xC3, 0x02, 0, 0, 0, 0};
-  for (const std::uint8_t byte : bytes_of(length)) block.push_back(byte);
-  block.resize(12);
-  SCSIRequest request;
-  request.transferType = EnTransferType::In;
-  request.timeout = 30;
-  request.cdb = block;
-  request.data = report;
-  if (!Core::SysMod::ProcessSCSICommand(controller, request, true, true) || !request.good()) report.clear();
-  return report;
-}
 
 struct Kind {
   std::uint8_t key;
@@ -65,32 +41,13 @@ Kind kind_of(const ReportEntry& entry) {
   }
 }
 
-/// A device behind the controller, as far as the controller's own handle says where it is.
-PropertyTable behind(const std::string& controller, std::uint16_t index) {
-  const PropertyTable above = Core::SysMod::toPropertyTable(controller);
-  PropertyTable device;
-  for (const DeviceField same : {DeviceField::unique_key, DeviceField::node}) device[same] = above[same];
-  device[DeviceField::device_index] = std::to_string(index);
-  device[DeviceField::parent_address] = above[DeviceField::address];
-  return device;
-}
-
 }  // namespace
 
 PhysicalDeviceIterator::PhysicalDeviceIterator(const std::string& controller) : controller_(controller) {
-  constexpr std::size_t most = 0xFFFF;  // bytes that the native drivers bring at once
-  const auto length = record_at<ReportHeader>(report_physical_luns(controller, sizeof(ReportHeader))).length.value();
-  const std::size_t size = std::min<std::size_t>(most, std::size_t{length} + sizeof(ReportHeader));
-  if (size < sizeof(ReportHeader) + sizeof(ReportEntry)) return;
-  const std::vector<std::uint8_t> report = report_physical_luns(controller, size);
-  const std::size_t end =
-      std::min<std::size_t>(report.size(), record_at<ReportHeader>(report).length + sizeof(ReportHeader));
-
   const std::string_view protocol = Core::SysMod::device_field(controller, DeviceField::protocol);
-  for (std::size_t at = sizeof(ReportHeader); at + sizeof(ReportEntry) <= end; at += sizeof(ReportEntry)) {
-    const auto entry = record_at<ReportEntry>(report, at);
+  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, 0xC3, 0x02)) {
     if (entry.kind != EXTERNAL_ARRAY_CONTROLLER && entry.is_subordinate()) continue;
-    PropertyTable device = behind(controller, entry.index());
+    PropertyTable device = Core::SysMod::behind(controller, entry.index());
     const auto [key, name] = kind_of(entry);
     device[DeviceField::protocol] = protocol;
     device[DeviceField::address] = "CISS:" + Conversion::arrayToString(entry.lun);
@@ -108,7 +65,7 @@ const std::vector<std::string>& PhysicalDeviceIterator::ofType(EnPhysicalDeviceT
 
 std::string PhysicalDeviceIterator::find(std::uint16_t index) const {
   if (const auto known = by_index_.find(index); known != by_index_.end()) return known->second;
-  PropertyTable masked = behind(controller_, index);
+  PropertyTable masked = Core::SysMod::behind(controller_, index);
   masked[DeviceField::protocol] = std::to_string(static_cast<unsigned>(Protocol::SPT_NONE));
   masked[DeviceField::address] = "CISS:";
   masked[DeviceField::parent_address] = "";

@@ -1,4 +1,7 @@
+#include <bit>
+
 #include "storage/core/relatives.hpp"
+#include "storage/schema/array.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "tests/storage/operations/told_controller.hpp"
 
@@ -27,7 +30,7 @@ void set_up_drives(KestroArray& controller) {
   controller.tells<Configuration>(drive_configuration, 0, 1).wAssignedDrives = 0;
   for (const auto& [number, data, spare, active_spare] : drives) {
     auto& configuration = controller.tells<Configuration>(drive_configuration, 0, number);
-    configuration.wAssignedDrives = 2;
+    configuration.wAssignedDrives = static_cast<std::uint16_t>(std::popcount(data));
     put_set(configuration, &Configuration::wOffsetToExtendedDriveAssignmentMap, first_set, data);
     put_set(configuration, &Configuration::wOffsetToExtendedSpareAssignmentMap, second_set, spare);
     put_set(controller.tells<Status>(drive_status, 0, number), &Status::wOffsetToExtendedActiveSpareMap, first_set,
@@ -65,33 +68,33 @@ std::vector<std::string> drives_of(Core::Device& device) {
   return ids;
 }
 
-TEST(DiscoverDrives, TakesNoDriveForAnIdleOneWhoseRoleIsNotKnown) {
-  for (const std::uint8_t question :
-       {std::uint8_t{drive_configuration}, std::uint8_t{drive_status}, original_configuration}) {
-    const Machine machine{"controller", seven_drives};
-    machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(question), 1000);
-    const auto root = read(machine, set_up_drives);
-    EXPECT_EQ(drives_of(*root), std::vector<std::string>()) << int{question};
-  }
-}
-
 /// The engine leaves an array's drives alone until it knows the array.
 TEST(DiscoverDrives, TakesAllForAnArraysWhenALogicalDriveHidesItsOwn) {
   const auto hide = [](KestroArray& controller) {
     set_up_drives(controller);
     controller.tells<Configuration>(drive_configuration, 0, 0).wOffsetToExtendedDriveAssignmentMap = 0;
   };
+  const auto expect_all = [](Core::Device& root) {
+    EXPECT_EQ(drives_of(root).size(), 7);
+    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(root))
+      EXPECT_NE(value_of(*drive, ATTR_NAME_DRIVE_TYPE), "UNASSIGNED") << drive->toString();
+    EXPECT_TRUE(Core::findDown<Schema::Array>(root).empty());
+  };
   using simulator::Fault;
+  for (const std::uint8_t question :
+       {std::uint8_t{drive_configuration}, std::uint8_t{drive_status}, original_configuration}) {
+    SCOPED_TRACE(int{question});
+    const Machine machine{"controller", seven_drives};
+    machine->traffic.disturb(Fault::timed_out, simulator::bmic(question), 1000);
+    expect_all(*read(machine, set_up_drives));
+  }
   for (const auto fault : {std::optional(Fault::failed), std::optional(Fault::cut_short), std::optional<Fault>()}) {
     const Machine machine{"controller", seven_drives};
     const auto all_but_one = [](const simulator::Passage& asked) {
       return simulator::bmic(drive_configuration)(asked) && asked.block[1] != 2;
     };
     if (fault) machine->traffic.disturb(*fault, all_but_one, 1000);
-    const auto root = read(machine, fault ? set_up_drives : +hide);
-    EXPECT_EQ(drives_of(*root).size(), 7);
-    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root))
-      EXPECT_NE(value_of(*drive, ATTR_NAME_DRIVE_TYPE), "UNASSIGNED") << drive->toString();
+    expect_all(*read(machine, fault ? set_up_drives : +hide));
   }
 }
 

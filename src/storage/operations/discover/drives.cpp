@@ -2,6 +2,7 @@
 // one that sits in none hangs on the controller.
 #include "storage/operations/boxes.hpp"
 #include "storage/operations/logical_drives.hpp"
+#include "storage/schema/array.hpp"
 #include "storage/schema/physical_drive.hpp"
 #include "storage/system/device_handle.hpp"
 
@@ -13,40 +14,32 @@ using Schema::DriveMap;
 using Schema::driveMap;
 using Schema::PhysicalDrive;
 using Identify = payload::IDENTIFY_CONTROLLER;
-using Configuration = payload::LOGICAL_DRIVE_CONFIG;
-using Status = payload::LOGICAL_DRIVE_STATUS;
 
-/// What the drives do for the logical drives.
-struct Roles {
-  DriveMap data, spare, activeSpare;
-  DriveMap original;   ///< of logical drives whose layout is being changed, before that
-  bool areAll = true;  ///< false when the controller has logical drives of which it didn't tell the drives
+struct Roles : DriveRoles {
+  DriveMap dataOfArray, spareOfArray;  ///< of arrays without logical drives
+  bool areAll = true;                  ///< whether the controller told which drives belong to logical drives
 };
 
-DriveMap data_drives(const Reply<Configuration>& configuration, std::uint16_t units) {
-  return driveMap<&Configuration::pbBigDriveAssignmentMap, &Configuration::wOffsetToExtendedDriveAssignmentMap>(
-      configuration, units);
+Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
+  const LogicalDrives logical = find_logical_drives(controller);
+  result = logical.answer;
+  Roles roles;
+  for (const LogicalDrives::Drive& drive : logical.drives) roles |= roles_for(controller, drive, result);
+  for (const auto& array : Core::findDown<Schema::Array>(controller, Core::Stale::included)) {
+    if (!array->drives().logical.empty()) continue;
+    roles.dataOfArray |= array->drives().data;
+    roles.spareOfArray |= array->drives().spare;
+  }
+  roles.areAll = logical.areAll && result;
+  return roles;
 }
 
-Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
-  const std::uint16_t units = controller.maxPhysicalUnits();
-  const LogicalDrives logical = find_logical_drives(controller);
-  if (result) result = logical.answer;
-  Roles roles{.areAll = logical.areAll};
-  for (const auto& [number, configuration] : logical.drives) {
-    const DriveMap data = data_drives(configuration, units);
-    roles.data |= data;
-    roles.areAll = roles.areAll && data.size() != 0;
-    roles.spare |=
-        driveMap<&Configuration::pbBigSpareAssignmentMap, &Configuration::wOffsetToExtendedSpareAssignmentMap>(
-            configuration, units);
-    roles.activeSpare |= driveMap<&Status::pbBigActiveSpareMap, &Status::wOffsetToExtendedActiveSpareMap>(
-        ask<SenseLogicalDriveStatusTrait>(controller, number, result), units);
-    if (!Core::bit<&Configuration::bConfigurationFlags, 1>(*configuration)) continue;
-    const auto original = ask<SenseOriginalLogicalDriveConfigurationTrait>(controller, number, result);
-    if (original->wAssignedDrives != 0) roles.original |= data_drives(original, units);
-  }
-  return roles;
+std::optional<PhysicalDrive::EnDriveType> role_of(std::uint16_t drive, const Roles& roles) {
+  if (roles.data.contains(drive)) return PhysicalDrive::data;
+  if (roles.dataOfArray.contains(drive)) return PhysicalDrive::dataOfArray;
+  if (roles.spare.contains(drive)) return PhysicalDrive::spare;
+  if (roles.spareOfArray.contains(drive)) return PhysicalDrive::spareOfArray;
+  return std::nullopt;
 }
 
 PhysicalDrive::EnDriveType type_without_role(const Core::Device& controller) {
@@ -80,7 +73,6 @@ OperationReturn discover(Core::Device& parent) {
   if (!result) return result;
   Schema::ArrayController& controller = *Core::findUp<Schema::ArrayController>(parent);
   const Roles roles = find_roles(controller, result);
-  if (!result) return result;  // a drive whose role isn't known must not be taken for an idle one
 
   const std::uint16_t units = controller.maxPhysicalUnits();
   const DriveMap installed = in_cages(parent, &Schema::DriveCageLocation::installedDrives);
@@ -89,20 +81,21 @@ OperationReturn discover(Core::Device& parent) {
   const auto present =
       driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(identify, units);
   const auto no_disks = driveMap<&Identify::pbBigNonDiskMap, &Identify::wOffsetToExtendedNonDiskMap>(identify, units);
-  // Any drive may belong to a logical drive that told nothing of its own.
+  // Any drive may belong to a logical drive that the controller left open.
   const auto otherwise = roles.areAll ? type_without_role(controller) : PhysicalDrive::data;
 
   for (std::uint16_t drive = 0; drive < std::max<std::uint16_t>(units, 128); ++drive) {
     if (!belongs(drive)) continue;
-    const bool data = roles.data.contains(drive), spare = roles.spare.contains(drive),
-               active = roles.activeSpare.contains(drive),
-               transient = roles.original.contains(drive) && !data && !spare && !active;
+    const bool active = roles.activeSpare.contains(drive),
+               transient = roles.original.contains(drive) && !roles.data.contains(drive) &&
+                           !roles.spare.contains(drive) && !active;
     const bool idle = present.contains(drive) ? !no_disks.contains(drive) : installed.contains(drive);
-    if (!data && !spare && !transient && !idle) continue;
-    const auto type = data || transient ? PhysicalDrive::data : spare ? PhysicalDrive::spare : otherwise;
-    const auto found = std::make_shared<PhysicalDrive>(controller.physicalDevices().find(drive), drive, type);
+    const auto role = transient ? std::optional(PhysicalDrive::data) : role_of(drive, roles);
+    if (!role && !idle) continue;
+    const auto found =
+        std::make_shared<PhysicalDrive>(controller.physicalDevices().find(drive), drive, role.value_or(otherwise));
     if (transient) found->PublishFlag(names::ATTR_NAME_TRANSIENT_DATA_DRIVE, true);
-    if (type == PhysicalDrive::spare) found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, active);
+    if (role == PhysicalDrive::spare) found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, active);
     parent.receive(found);
   }
   find_unsuitable_drives(controller, parent, belongs);

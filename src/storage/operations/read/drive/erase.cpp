@@ -5,6 +5,7 @@
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/operations/read/drive/publishers.hpp"
+#include "storage/schema/drive_table.hpp"
 
 namespace Operations {
 
@@ -12,15 +13,8 @@ namespace {
 
 constexpr std::string_view none, running = "ERASE_IN_PROGRESS", failed = "ERASE_FAILED", unknown = "UNKNOWN";
 
-/// The drive's word in the controller's reply: state, method, pattern and percentage from its lowest bits on. None when
-/// the reply doesn't reach the drive.
-std::optional<std::uint16_t> erase_word(const Reply<payload::ERASE_STATE>& reply, std::size_t drive) {
-  const std::size_t place = reply->wOffsetToPhysicalDriveEraseState + 2 * drive;
-  if (reply->dwFixedStructureLength == 0 || drive >= reply->wMaximumPhysicalDevicesSupported ||
-      place + 2 > reply.bytes().size())
-    return std::nullopt;
-  return reply.part<le16>(place).value();
-}
+/// The drive's word in the controller's reply: state, method, pattern and percentage from its lowest bits on.
+constexpr Schema::DriveTable<nullptr, &payload::ERASE_STATE::wOffsetToPhysicalDriveEraseState, le16> erase_words;
 
 std::string_view pattern_of(unsigned word) {
   constexpr Core::Code patterns[] = {{0, "1"}, {1, "2"}, {2, "3"}, {3, "4"}, {6, "UNMAP"}},
@@ -36,7 +30,8 @@ std::string_view ask_controller(Schema::PhysicalDrive& drive) {
   constexpr Core::Code statuses[] = {
       {queued, "QUEUED_FOR_ERASE"}, {3, "ERASE_COMPLETED"}, {4, failed}, {5, "ERASE_ABORTED"}};
   constexpr Core::Code results[] = {{queued, "QUEUED_FOR_ERASE"}, {3, "COMPLETED"}, {4, "FAILED"}, {5, "ABORTED"}};
-  const auto word = erase_word(ask<SenseDriveEraseProgressTrait>(drive), drive.physicalDriveNumber());
+  const auto word = erase_words.of(drive.physicalDriveNumber(), ask<SenseDriveEraseProgressTrait>(drive),
+                                   &payload::ERASE_STATE::wMaximumPhysicalDevicesSupported);
   drive.Publish(names::ATTR_NAME_ERASE_PERCENT_COMPLETE, word.value_or(0) >> 8 & 0x7F);
   if (!word) return running;
   const unsigned state = *word & 7;
