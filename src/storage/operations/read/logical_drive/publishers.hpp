@@ -1,0 +1,32 @@
+// What the read of a logical drive publishes, topic by topic, in the order in which one builds on another.
+#pragma once
+
+#include "storage/operations/operation.hpp"
+#include "storage/schema/array.hpp"
+
+namespace Operations {
+
+using Configuration = payload::LOGICAL_DRIVE_CONFIG;
+using Status = payload::LOGICAL_DRIVE_STATUS;
+
+// What it is (identity.cpp), how large it is and how its data is laid out (layout.cpp).
+void publishIdentity(Schema::LogicalDrive& drive, const Configuration& configuration);
+void publishSizeInfo(Schema::LogicalDrive& drive, const Configuration& configuration);
+void publishStripeInfo(Schema::LogicalDrive& drive, const Configuration& configuration);
+
+// What makes it faster: a cache, or solid-state drives (accelerator.cpp). Its status builds on that.
+void publishAcceleratorInfo(Schema::LogicalDrive& drive, const Configuration& configuration);
+
+// How it is, and how far a rebuild, an expansion or an encryption has come (status.cpp), with its spares (spares.cpp).
+void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status);
+void publishSpareInfo(Schema::LogicalDrive& drive, const Status& status);
+
+// How the controller looks it over, and whether it holds the keys of its drives (surface.cpp).
+void publishSurfaceInfo(Schema::LogicalDrive& drive, const Reply<payload::SURFACE_STATUS>& surface);
+void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& status);
+
+/// Whether it holds data, caches others, or is one half of a mirror that was split (mirror.cpp). This needs all logical
+/// drives of the controller read.
+void publishLogicalDriveType(Schema::LogicalDrive& drive);
+
+}  // namespace Operations
