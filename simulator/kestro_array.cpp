@@ -25,6 +25,10 @@ Lun lun_of(std::size_t number) {
   return {{}, static_cast<std::uint8_t>(number), static_cast<std::uint8_t>((number >> 8) + 1)};
 }
 
+std::array<std::uint8_t, 8> logical_lun_of(std::size_t number) {
+  return {static_cast<std::uint8_t>(number), static_cast<std::uint8_t>(number >> 8), 0, 0x40};
+}
+
 struct ReportedLun {
   Lun lun;
   std::uint8_t wwid[8];
@@ -112,6 +116,15 @@ void KestroArray::attach(Device& device) {
     enclosures_.push_back(enclosure);
     return;
   }
+  if (auto* const logical = dynamic_cast<LogicalDrive*>(&device)) {
+    std::vector<LogicalDrive::Member> drives;
+    for (std::size_t number = 0; number < attached_.size(); ++number)
+      if (is_drive(kind_of(*attached_[number])) && is_disk(*attached_[number]))
+        drives.push_back({attached_[number], static_cast<std::uint16_t>(number)});
+    logical->set_up(static_cast<std::uint16_t>(logical_drives_.size()), drives, logical_drives_);
+    logical_drives_.push_back(logical);
+    return;
+  }
   Adapter::attach(device);
   Place place{enclosures_.empty() ? nullptr : enclosures_.back(), device.bay()};
   if (place.bay == 0) do
@@ -136,6 +149,8 @@ Device* KestroArray::at(std::span<const std::uint8_t> lun) {
   if (std::ranges::all_of(lun, [](std::uint8_t byte) { return byte == 0; })) return this;
   for (std::size_t number = 0; number < attached_.size(); ++number)
     if (std::ranges::equal(lun, bytes_of(lun_of(number)))) return attached_[number];
+  for (std::size_t number = 0; number < logical_drives_.size(); ++number)
+    if (std::ranges::equal(lun, logical_lun_of(number))) return logical_drives_[number];
   return nullptr;
 }
 
@@ -145,7 +160,7 @@ Answer KestroArray::execute(const Command& command) {
     case 0x12: return inquiry(command, 0x0C, vendor, model_, firmware_.running(), serial_);
     case 0x26:
     case 0x27: return bmic(command);
-    case 0xC2: return {Bytes(8)};  // REPORT LOGICAL LUNS: there are none
+    case 0xC2: return report_logical_luns();
     case 0xC3: return report_physical_luns();
     default: return Answer::refusal(invalid_opcode);
   }
@@ -171,11 +186,25 @@ Answer KestroArray::bmic(const Command& command) {
 }
 
 Answer KestroArray::tell(const Command& command) const {
+  const std::size_t number = command.block[1] + 256u * command.block[9];
+  if (number < logical_drives_.size())
+    if (Answer answer = tell_of(*logical_drives_[number], command); !answer.data.empty()) return answer;
   for (const std::uint8_t logical_drive : {command.block[1], std::uint8_t{0}})
     if (const auto reply = replies_.find({command.block[6], record_at<be32>(command.block, 2), logical_drive});
         reply != replies_.end())
       return {reply->second};
   return {Bytes(command.wanted)};
+}
+
+/// Nothing when the command isn't about a logical drive.
+Answer KestroArray::tell_of(const LogicalDrive& drive, const Command& command) const {
+  switch (command.block[6]) {
+    case 0x10: return {bytes_of(drive.identity())};
+    case 0x12: return {bytes_of(drive.status())};
+    case 0x50: return {bytes_of(drive.configuration())};
+    case 0x5D: return {bytes_of(drive.pairs())};
+    default: return {};
+  }
 }
 
 Answer KestroArray::identify_controller() {
@@ -198,6 +227,7 @@ Answer KestroArray::identify_controller() {
     if (!is_disk(*attached_[number])) data.reserved1[no_disks + number / 8] |= bit;
   }
   data.bEnclosureCount += static_cast<std::uint8_t>(enclosures_.size());
+  data.bConfiguredLogicalDrives += static_cast<std::uint8_t>(logical_drives_.size());
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
@@ -268,8 +298,15 @@ Answer KestroArray::sense_erase_progress() const {
                              .wMaximumPhysicalDevicesSupported = 256,
                              .dwTotalStructureLength = sizeof state,
                              .dwFixedStructureLength = offsetof(payload::ERASE_STATE, reserved)};
-  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number)
-    std::ranges::copy(bytes_of(le16{attached_[number]->erase_word()}), &state.reserved[2 * number]);
+  constexpr std::size_t logical = 512;  // where their words begin, behind those of the drives
+  state.wOffsetToLogicalDriveEraseState = offsetof(payload::ERASE_STATE, reserved) + logical;
+  state.wMaximumLogicalDevicesSupported = 64;
+  const auto put_words = [&](std::size_t place, std::size_t most, const auto& devices) {
+    for (std::size_t number = 0; number < std::min(devices.size(), most); ++number)
+      std::ranges::copy(bytes_of(le16{devices[number]->erase_word()}), &state.reserved[place + 2 * number]);
+  };
+  put_words(0, 256, attached_);
+  put_words(logical, 64, logical_drives_);
   return {bytes_of(state)};
 }
 
@@ -283,6 +320,17 @@ Answer KestroArray::report_physical_luns() const {
                                              .kind = kind_of(*attached_[number]),
                                              .flags = is_disk(*attached_[number]) ? std::uint8_t{0} : no_disk});
     data.insert(data.end(), entry.begin(), entry.end());
+  }
+  return {std::move(data)};
+}
+
+Answer KestroArray::report_logical_luns() const {
+  constexpr std::size_t width = 24;  // of an entry: its address, and an identifier
+  Bytes data = bytes_of(be32{static_cast<std::uint32_t>(logical_drives_.size() * width)});
+  data.resize(8 + logical_drives_.size() * width);
+  for (std::size_t number = 0; number < logical_drives_.size(); ++number) {
+    std::ranges::copy(logical_lun_of(number), &data[8 + number * width]);
+    std::ranges::copy(logical_drives_[number]->identity().bPage83Identifier, &data[8 + number * width + 8]);
   }
   return {std::move(data)};
 }

@@ -8,6 +8,7 @@
 #include "simulator/adapter.hpp"
 #include "simulator/enclosure.hpp"
 #include "simulator/firmware.hpp"
+#include "simulator/logical_drive.hpp"
 
 namespace simulator {
 
@@ -50,12 +51,14 @@ class KestroArray : public Adapter {
   void add_connector(const std::string& connector);
   Answer bmic(const Command& command);
   Answer tell(const Command& command) const;
+  Answer tell_of(const LogicalDrive& drive, const Command& command) const;
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number) const;
   Answer inquire_specially(std::size_t number) const;
   Answer sense_bus_parameters(std::size_t index) const;
   Answer sense_erase_progress() const;
   Answer report_physical_luns() const;
+  Answer report_logical_luns() const;
   Answer look_again(const Command& command);
   Answer collect(const Command& command);
   void tell_of_self_encryption();
@@ -71,6 +74,7 @@ class KestroArray : public Adapter {
   std::vector<std::string> connectors_;
   std::vector<const Enclosure*> enclosures_;
   std::vector<Place> places_;  ///< of the attached devices
+  std::vector<LogicalDrive*> logical_drives_;
   std::string model_;
   std::string serial_;
   PciIdentity pci_;

@@ -1,6 +1,9 @@
 #include "simulator/scsi_device.hpp"
 
 #include <algorithm>
+#include <stdexcept>
+
+#include "base/text.hpp"
 
 namespace simulator {
 namespace {
@@ -54,6 +57,11 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
   state_.emplace(declaration);
   rpm_ = declaration.choose<std::uint32_t>("medium", {{"disk", identity.rpm}, {"solid-state", 1}});
   block_size_ = declaration.choose<std::uint16_t>("blocks", {{"512", 512}, {"4096", 4096}});
+  const std::string gigabytes = declaration.get("size", "");
+  const auto size = number_in<std::uint32_t>(gigabytes);
+  if (!size && !gigabytes.empty())
+    throw std::invalid_argument("size is a number of gigabytes, not '" + gigabytes + "'");
+  capacity_ = size ? *size * 1'000'000'000ull : identity.capacity;
   encryption_ = declaration.choose<std::uint32_t>("self-encrypting", {{"no", 0}, {"yes", 1}, {"locked", 1 | 1 << 5}});
 }
 
@@ -155,7 +163,7 @@ void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
 void ScsiDevice::describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const {
   constexpr std::uint32_t no_room = 0xFFFFFFFF;
   constexpr std::uint32_t every_download_mode = 0b111100;
-  const std::uint64_t blocks = identity_.capacity / block_size_;
+  const std::uint64_t blocks = capacity_ / block_size_;
   status.bDeviceFlags = 1;  // it is there and answers
   status.dwRPM = rpm_;
   status.wExtraDeviceFlags = rpm_ == 1 ? 1 << 5 : 0;

@@ -52,6 +52,7 @@ class ScsiDevice : public Device {
   std::string serial_;
   std::uint32_t rpm_ = 0;  ///< 1 for a solid-state drive
   std::uint16_t block_size_ = 0;
+  std::uint64_t capacity_ = 0;    ///< in bytes
   std::uint32_t encryption_ = 0;  ///< by the drive itself, as a controller tells it
   Firmware firmware_;
   std::optional<DriveState> state_;  ///< of a disk

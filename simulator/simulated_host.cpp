@@ -22,8 +22,13 @@ struct Kind {
   std::unique_ptr<Device> (*make)(Declaration&);
 };
 constexpr Kind behind_a_controller[] = {
-    {"sas-drive", make_sas_drive}, {"sata-drive", make_sata_drive}, {"enclosure-processor", make_enclosure_processor},
-    {"expander", make_expander},   {"enclosure", make_enclosure},   {"tape-drive", make_tape_drive},
+    {"sas-drive", make_sas_drive},
+    {"sata-drive", make_sata_drive},
+    {"enclosure-processor", make_enclosure_processor},
+    {"expander", make_expander},
+    {"enclosure", make_enclosure},
+    {"tape-drive", make_tape_drive},
+    {"logical-drive", make_logical_drive},
 };
 
 class Node : public host::DeviceNode {
@@ -150,8 +155,8 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (!adapter_) throw std::invalid_argument("'" + declaration.kind() + "' needs a controller above it");
   auto device = kind->make(declaration);
   const bool is_array = dynamic_cast<KestroArray*>(adapter_);
-  if (!is_array && dynamic_cast<Enclosure*>(device.get()))
-    throw std::invalid_argument("an enclosure hangs on a controller, not on '" + adapter_->name + "'");
+  if (!is_array && (dynamic_cast<Enclosure*>(device.get()) || dynamic_cast<LogicalDrive*>(device.get())))
+    throw std::invalid_argument("'" + declaration.kind() + "' needs a controller, not '" + adapter_->name + "'");
   adapter_->attach(*device);
   // An array controller shows all devices as its own, wherever they hang.
   auto* const expander = dynamic_cast<Adapter*>(device.get());

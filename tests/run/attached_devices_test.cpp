@@ -1,72 +1,12 @@
 // Whole runs of a package for drives, on hosts with many of them: what it lists, offers and refuses, and why.
-#include <gtest/gtest.h>
-
-#include <fstream>
 #include <set>
-#include <sstream>
 
-#include "tests/support/machine.hpp"
-#include "tests/support/package_call.hpp"
-#include "tests/support/temporary_folder.hpp"
-
-extern "C" int esxi_flash(int count, char** words);
+#include "tests/run/drive_package.hpp"
 
 namespace {
 
 using simulator::Fault;
 using simulator::Passage;
-
-class DrivePackage : public testing::Test {
- protected:
-  DrivePackage() {
-    std::filesystem::copy(SOURCE_FOLDER "/sample/TASK.xml", folder / "TASK.xml");
-    std::ofstream(folder / "CP000001.xml") << R"(<component>
-      <filename>CP000001.zvexe</filename>
-      <name><name_xlate lang="en">Firmware for SAS900</name_xlate></name>
-      <alt_name><alt_name_xlate lang="en">SAS900</alt_name_xlate></alt_name>
-      <version value="SA02"/>
-      <sw_keys><sw_keys_and>
-        <sw_key name="SAS900"><sw_key_expectedpath>firmware:sd:SAS</sw_key_expectedpath></sw_key>
-      </sw_keys_and></sw_keys>
-    </component>)";
-  }
-
-  /// The rows of the listing, without serial numbers.
-  std::string inventory() {
-    EXPECT_EQ(run({"--inventory"}), 3) << output;
-    std::string rows;
-    std::istringstream lines(output);
-    for (std::string line; std::getline(lines, line);) {
-      if (!line.ends_with(" |")) continue;
-      std::istringstream words(line);
-      for (std::string word; words >> word;)
-        if (!word.starts_with("SIM") && !word.starts_with("5000")) rows += word + " ";
-      rows.back() = '\n';
-    }
-    return rows;
-  }
-
-  /// The drives that the update manager is told of: where each sits, and the firmware that it runs.
-  using Drives = std::vector<std::string>;
-  Drives discovery() {
-    const std::string path = folder / "devices.xml";
-    EXPECT_EQ(run({"-z", path}), 3) << output;
-    Drives drives;
-    std::ifstream file(path);
-    for (std::string line; std::getline(file, line);) {
-      const std::string value = line.substr(line.find('"') + 1, line.rfind('"') - line.find('"') - 1);
-      if (line.find("<physical_location") != line.npos) drives.push_back(value);
-      if (line.find("<active_version") != line.npos) drives.back() += " " + value;
-    }
-    return drives;
-  }
-
-  const TemporaryFolder folder;
-  std::string output;
-
- private:
-  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
-};
 
 TEST_F(DrivePackage, ListsAllThatHangsOnTheControllers) {
   const std::string boxes = R"(

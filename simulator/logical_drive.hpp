@@ -1,0 +1,51 @@
+// What a KestroArray controller makes of its drives, and how it is. Its drives decide: one that fails degrades it, and
+// a spare that is well takes over. Logical drives that share drives are an array, and lie there one behind the other.
+#pragma once
+
+#include <functional>
+
+#include "simulator/device.hpp"
+
+namespace simulator {
+
+class LogicalDrive : public Device {
+ public:
+  explicit LogicalDrive(Declaration& declaration);
+
+  /// A drive of the controller, and the number by which the controller knows it.
+  struct Member {
+    const Device* drive;
+    std::uint16_t number;
+  };
+  /// Takes its drives out of the controller's, which its line counts from 1, and its place behind the earlier logical
+  /// drives.
+  void set_up(std::uint16_t number, const std::vector<Member>& drives, const std::vector<LogicalDrive*>& earlier);
+
+  Answer execute(const Command& command) override;
+
+  // What its controller tells of it.
+  payload::LOGICAL_DRIVE_CONFIG configuration() const;
+  payload::LOGICAL_DRIVE_STATUS status() const;
+  payload::IDENTIFY_LOGICAL_DRIVE identity() const;
+  payload::MIRROR_DRIVE_PAIR_INFO pairs() const;
+  std::uint16_t erase_word() const override;
+  /// A test can change the first two.
+  std::function<void(payload::LOGICAL_DRIVE_CONFIG&, payload::LOGICAL_DRIVE_STATUS&)> tells;
+
+ private:
+  struct Level {
+    std::uint8_t tolerance, distribution;  ///< as the controller numbers them
+    std::uint8_t groups = 1, parity = 0;   ///< drives of each group that hold no data of their own
+    std::uint8_t copies = 1;
+  };
+  std::uint16_t redundant_drives() const;
+  std::uint8_t state() const;
+
+  const Level level_;
+  const std::uint8_t declared_state_, percent_;
+  std::uint16_t number_ = 0;
+  std::uint32_t start_ = 0;  ///< on each of its drives, in blocks
+  std::vector<Member> data_, spares_;
+};
+
+}  // namespace simulator
