@@ -64,12 +64,16 @@ void take_inventory_of_controllers(std::size_t controllers) {
   take_inventory(controllers, "\n* Kestro Array ", lines);
 }
 
+/// All of them in arrays, of ten drives at most.
 void take_inventory_of_drives(std::size_t drives_per_controller) {
-  constexpr std::size_t controllers = 8;
+  constexpr std::size_t controllers = 8, drives_per_array = 10;
   std::string lines;
   for (std::size_t i = 0; i < controllers; ++i) {
     lines += "controller\n";
     for (std::size_t drive = 0; drive < drives_per_controller; ++drive) lines += "sas-drive\n";
+    for (std::size_t first = 1; first <= drives_per_controller; first += drives_per_array)
+      lines += "logical-drive drives=" + std::to_string(first) + "-" +
+               std::to_string(std::min(first + drives_per_array - 1, drives_per_controller)) + "\n";
   }
   take_inventory(controllers * drives_per_controller, "| SAS ", lines);
 }

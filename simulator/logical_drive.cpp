@@ -98,11 +98,8 @@ LogicalDrive::LogicalDrive(Declaration& declaration)
                                                                  {"drives-not-qualified", 30},
                                                                  {"managed-drives-locked", 31},
                                                                  {"unknown", 99}})),
-      percent_(declaration.number("percent", 0)) {
-  declaration_.get("drives", "");
-  declaration_.get("spares", "");
-  declaration_.number("gap", 0);
-}
+      percent_(declaration.number("percent", 0)),
+      name_(declaration.get("name", "")) {}
 
 void LogicalDrive::set_up(std::uint16_t number, const std::vector<Member>& drives,
                           const std::vector<LogicalDrive*>& earlier) {
@@ -196,7 +193,7 @@ Status LogicalDrive::status() const {
 
 payload::IDENTIFY_LOGICAL_DRIVE LogicalDrive::identity() const {
   payload::IDENTIFY_LOGICAL_DRIVE reply{.wBlockSize = block_size};
-  declaration_.get("name", "").copy(reply.sVolumeLabel, sizeof reply.sVolumeLabel);
+  name_.copy(reply.sVolumeLabel, sizeof reply.sVolumeLabel);
   std::ranges::copy(sas_address(), reply.bPage83Identifier);
   return reply;
 }

@@ -43,6 +43,7 @@ class LogicalDrive : public Device {
 
   const Level level_;
   const std::uint8_t declared_state_, percent_;
+  const std::string name_;
   std::uint16_t number_ = 0;
   std::uint32_t start_ = 0;  ///< on each of its drives, in blocks
   std::vector<Member> data_, spares_;

@@ -102,7 +102,7 @@ Health DeviceBase::areAssociatesOk() const {
   const std::string use = is_drive(type()) ? getAttr(names::ATTR_NAME_DRIVE_TYPE) : "";
   const bool is_in_array = use == names::ATTR_VALUE_DRIVE_TYPE_DATA || use == names::ATTR_VALUE_DRIVE_TYPE_SPARE;
   const auto is_array = [](const DeviceBase* associate) { return associate->isType(TypeArray); };
-  if (is_in_array && std::ranges::none_of(associates_, is_array)) return {false, "its array isn't known", this};
+  if (is_in_array && std::ranges::none_of(associates_, is_array)) return {false, "its array couldn't be read", this};
   return all_ok(associates_);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -53,6 +54,8 @@ constexpr char controller_headings[] =
 constexpr char processor_headings[] = "    SEP Model      |  FW  |    Serial Number     |  Location   ";
 constexpr char drive_headings[] =
     "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   |  Status  ";
+constexpr char array_headings[] =
+    " Array |   Drives    |   Spares    |  Status  | LUN |  RAID  |   Name   | LUN Status ";
 constexpr char other_headings[] =
     "   Device   |       Model       |  FW  |    Serial Number     |  Location   |  Status  ";
 // clang-format on
@@ -149,21 +152,67 @@ Table::Row describe(const FlashDeviceBase& device) {
           location(device),          status(device)};
 }
 
+int number(const DeviceBase& device, std::string_view name) {
+  return Extensions::String::toNumber<int>(device.getAttr(name));
+}
+
 /// The order in which a person looks for devices: by slot, port, box and bay.
 using Place = std::tuple<int, std::string, int, int, std::string>;
 
 Place place_of(const DeviceBase& device) {
-  const auto number = [&](std::string_view name) { return Extensions::String::toNumber<int>(device.getAttr(name)); };
-  return {number(names::ATTR_NAME_SLOT), device.getAttr(names::ATTR_NAME_PORT), number(names::ATTR_NAME_BOX),
-          number(names::ATTR_NAME_BAY), device.getID()};
+  return {number(device, names::ATTR_NAME_SLOT), device.getAttr(names::ATTR_NAME_PORT),
+          number(device, names::ATTR_NAME_BOX), number(device, names::ATTR_NAME_BAY), device.getID()};
 }
 
 template <class Device>
 using Listed = std::map<Place, Device*>;
 
+/// The drives that an array uses so, by their boxes: "1I:1:1-3,7 1I:2:1".
+std::string members(const DeviceBase& array, std::string_view use) {
+  std::map<std::pair<std::string, int>, std::set<int>> bays;
+  for (const DeviceBase* drive : array.getAssociates())
+    if (is_drive(drive->type()) && drive->getAttr(names::ATTR_NAME_DRIVE_TYPE) == use) {
+      const auto [slot, port, box, bay, id] = place_of(*drive);
+      bays[{port, box}].insert(bay);
+    }
+  std::string text;
+  for (const auto& [place, numbers] : bays) {
+    text += (text.empty() ? "" : " ") + place.first + ":" + std::to_string(place.second) + ":";
+    for (auto first = numbers.begin(); first != numbers.end();) {
+      auto last = first, next = std::next(first);
+      while (next != numbers.end() && *next == *last + 1) last = next++;
+      text += (first == numbers.begin() ? "" : ",") + std::to_string(*first);
+      if (last != first) text += "-" + std::to_string(*last);
+      first = next;
+    }
+  }
+  return text;
+}
+
+/// A row for each logical drive. What is the array's stands in the first.
+void describe(const DeviceBase& array, Table& table) {
+  std::map<int, const DeviceBase*> logical_drives;
+  for (const DeviceBase* child : array.getChildren())
+    if (child->isType(hal::TypeLogicalDrive)) logical_drives[number(*child, names::ATTR_NAME_DRIVE_NUMBER)] = child;
+  Table::Row row = {array.getAttr(names::ATTR_NAME_ARRAY_LABEL), members(array, names::ATTR_VALUE_DRIVE_TYPE_DATA),
+                    members(array, names::ATTR_VALUE_DRIVE_TYPE_SPARE), status(array)};
+  const auto add = [&](const Table::Row& logical_drive) {
+    row.insert(row.end(), logical_drive.begin(), logical_drive.end());
+    table.add(false, std::exchange(row, Table::Row(4)));
+  };
+  for (const auto& [lun, drive] : logical_drives) {
+    constexpr std::string_view prefix = "ATTR_VALUE_RAID_";
+    const std::string raid = drive->getAttr(names::ATTR_NAME_RAID);
+    add({std::to_string(lun), raid.substr(raid.starts_with(prefix) ? prefix.size() : 0),
+         drive->getAttr(names::ATTR_NAME_LOGICAL_DRIVE_NAME), status(*drive)});
+  }
+  if (logical_drives.empty()) add(Table::Row(4));
+}
+
 /// A controller with what is below it.
 struct Branch {
   Listed<Ctrl> controller;
+  std::map<int, DeviceBase*> arrays;  ///< by number
   Listed<SEP> processors;
   Listed<Disk> drives;
   Listed<FlashDeviceBase> others;
@@ -175,6 +224,7 @@ void buildDeviceMap(DeviceBase& node, DeviceMap& map) {
     const Place place = place_of(node);
     Branch& branch = map[place_of(*controller)];
     if (auto* const itself = dynamic_cast<Ctrl*>(&node)) branch.controller[place] = itself;
+    if (node.isType(hal::TypeArray)) branch.arrays[number(node, names::ATTR_NAME_ARRAY_NUMBER)] = &node;
     if (auto* const processor = dynamic_cast<SEP*>(&node); processor && !processor->flashModel().empty())
       branch.processors[place] = processor;
     if (auto* const drive = dynamic_cast<Disk*>(&node); drive && !drive->model().empty()) branch.drives[place] = drive;
@@ -193,6 +243,9 @@ std::string tables(const InstallerState& state, const Branch& branch) {
   std::string text = "\n" + table(controller_headings, branch.controller).closed();
   if (!branch.processors.empty()) text += table(processor_headings, branch.processors).closed();
   if (!branch.others.empty()) text += table(other_headings, branch.others).closed();
+  Table arrays(array_headings);
+  for (const auto& [number, array] : branch.arrays) describe(*array, arrays);
+  if (!branch.arrays.empty()) text += arrays.closed();
   text += "\n";
   if (!branch.drives.empty()) text += table(drive_headings, branch.drives).toStr();
   return text + "\n";
