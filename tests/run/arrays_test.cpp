@@ -50,4 +50,36 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
   }
 }
 
+/// Whatever goes wrong on the second controller: the first one's drives are offered, and of the second's none whose
+/// array can't spare it or couldn't be read.
+TEST_F(DrivePackage, OffersNoDriveOfAnArrayWhateverCommandGoesWrong) {
+  constexpr const char* host = R"(
+    controller
+    enclosure
+    sas-drive
+    sas-drive
+    logical-drive raid=1 drives=1-2
+    controller
+    enclosure
+    sas-drive firmware=BAD1
+    sas-drive firmware=BAD2 state=failed
+    sas-drive firmware=BAD3
+    sas-drive firmware=BAD4
+    sas-drive firmware=GOOD
+    logical-drive raid=1 drives=1-2
+    logical-drive drives=3
+    logical-drive drives=3 gap=24
+    logical-drive drives=4 state=expanding
+    logical-drive drives=5)";
+  const std::set<std::string> undisturbed = {"controller", "sas-drive", "sas-drive-2"};
+  disturb_all(host, undisturbed, [](const simulator::Passage& disturbed, const Drives& offered) {
+    EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
+    for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
+    constexpr std::uint8_t status = 0x12, configuration = 0x50, last_array = 4;
+    if (disturbed.block.empty() || disturbed.block.at(1) != last_array) return;
+    if (disturbed.block.at(6) == status || disturbed.block.at(6) == configuration)
+      EXPECT_EQ(std::ranges::count(offered, "1I:1:5 GOOD"), 0);
+  });
+}
+
 }  // namespace

@@ -1,6 +1,4 @@
 // Whole runs of a package for drives, on hosts with many of them: what it lists, offers and refuses, and why.
-#include <set>
-
 #include "tests/run/drive_package.hpp"
 
 namespace {
@@ -117,31 +115,10 @@ TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
     sas-drive firmware=BAD3
     sas-drive firmware=BAD4
     enclosure-processor)";
-  const std::set<std::string> undisturbed = {"controller", "sas-drive", "sas-drive-2"};
-  using Command = std::pair<std::string, simulator::Bytes>;
-  const auto command_of = [](const Passage& passage) {
-    simulator::Bytes block = passage.block;
-    block.resize(7);  // how much the reply may hold differs from run to run
-    return Command(passage.device, block);
-  };
-  std::set<Command> commands;
-  {
-    const Machine machine{host};
-    EXPECT_EQ(discovery().size(), 3);
-    for (const Passage& passage : machine->traffic.log())
-      if (!undisturbed.contains(passage.device)) commands.insert(command_of(passage));
-  }
-  EXPECT_GT(commands.size(), 30);
-  for (const Command& command : commands)
-    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
-      SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
-      const Machine machine{host};
-      machine->traffic.disturb(
-          fault, [&](const Passage& passage) { return command_of(passage) == command; }, 1000);
-      const Drives offered = discovery();
-      EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
-      for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
-    }
+  disturb_all(host, {"controller", "sas-drive", "sas-drive-2"}, [](const Passage&, const Drives& offered) {
+    EXPECT_EQ(std::ranges::count(offered, "1I:1:1 SA01") + std::ranges::count(offered, "1I:1:2 SA01"), 2);
+    for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
+  });
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <map>
+#include <set>
 #include <sstream>
 
 #include "tests/support/machine.hpp"
@@ -55,6 +57,35 @@ class DrivePackage : public testing::Test {
       if (line.find("<active_version") != line.npos) drives.back() += " " + value;
     }
     return drives;
+  }
+
+  /// Has each command to a device that isn't among the undisturbed ones fail, come back cut short and as nonsense, a
+  /// discovery for each. `check` gets the command and the drives that were offered.
+  void disturb_all(const char* host, const std::set<std::string>& undisturbed, const auto& check) {
+    using simulator::Fault;
+    using simulator::Passage;
+    using Command = std::pair<std::string, simulator::Bytes>;
+    const auto command_of = [](const Passage& passage) {
+      simulator::Bytes block = passage.block;
+      block.resize(7);  // how much the reply may hold differs from run to run
+      return Command(passage.device, block);
+    };
+    std::map<Command, Passage> commands;
+    {
+      const Machine machine{host};
+      check(Passage{}, discovery());
+      for (const Passage& passage : machine->traffic.log())
+        if (!undisturbed.contains(passage.device)) commands.emplace(command_of(passage), passage);
+    }
+    EXPECT_GT(commands.size(), 30);
+    for (const auto& [command, passage] : commands)
+      for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
+        SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
+        const Machine machine{host};
+        machine->traffic.disturb(
+            fault, [&](const Passage& other) { return command_of(other) == command; }, 1000);
+        check(passage, discovery());
+      }
   }
 
   const TemporaryFolder folder;
