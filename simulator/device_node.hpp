@@ -20,6 +20,9 @@ Control legacy_raid_node(KestroArray& controller, Traffic& traffic);
 /// What the same driver shows of a controller under /proc/driver.
 std::string legacy_raid_entry(const KestroArray& controller);
 
+/// The health driver's node on a machine whose BIOS boots it from this controller.
+Control health_node(const KestroArray& controller, std::uint8_t slot, Traffic& traffic);
+
 /// A node of the block layer: SCSI commands in its own form, to this device only.
 Control block_scsi_node(Device& device, Traffic& traffic);
 

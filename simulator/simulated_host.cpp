@@ -8,6 +8,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "base/health_driver.hpp"
 #include "simulator/devices.hpp"
 
 namespace simulator {
@@ -111,6 +112,8 @@ void SimulatedHost::add(const std::string& line) {
 std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (declaration.kind() == "controller") {
     auto controller = std::make_unique<KestroArray>(declaration, ++slots_);
+    if (declaration.choose<bool>("boots", {{"no", false}, {"yes", true}}))
+      nodes_[CROM_DEVICE] = health_node(*controller, slots_, traffic);
     const std::string driver = declaration.get("driver", "native");
     const auto list = [&](const std::string& name, const std::string& node, const std::string& end_of_node) {
       const std::string number = add_node(node, legacy_raid_node(*controller, traffic), end_of_node);

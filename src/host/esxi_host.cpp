@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "host/health_library.hpp"
+
 extern char** environ;
 
 namespace host {
@@ -75,7 +77,9 @@ class Node : public DeviceNode {
 }  // namespace
 
 Opened<DeviceNode> EsxiHost::do_open_node(const std::string& path, Access access) {
-  auto node = std::make_unique<Node>(path, access == Access::read ? O_RDONLY | O_NONBLOCK : O_RDWR);
+  const int flags = access == Access::read ? O_RDONLY | O_NONBLOCK : O_RDWR;
+  if (path.starts_with(health_nodes)) return open_health_node(path, flags);
+  auto node = std::make_unique<Node>(path, flags);
   if (!node->open()) return {nullptr, errno};
   return {std::move(node)};
 }

@@ -1,9 +1,13 @@
 #include "host/esxi_host.hpp"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
+
+#include "host/health_library.hpp"
+#include "tests/support/temporary_folder.hpp"
 
 namespace {
 
@@ -45,6 +49,38 @@ TEST(EsxiHost, ReportsTheErrorsOfDeviceNodes) {
   std::uint8_t record[16] = {}, buffer[1];
   EXPECT_EQ(node->control(0x2285, {record}), ENOTTY);
   EXPECT_EQ(node->control(0x2285, {record, {{9, buffer}}}), EINVAL);
+}
+
+TEST(EsxiHost, ReachesTheHealthDriverByItsLibrary) {
+  const std::string path = "/dev/zrkhealth/crom";
+  EXPECT_EQ(host::EsxiHost().open_node(path, host::Access::read_write).error, ENOENT);
+
+  const TemporaryFolder folder;
+  const auto installed = [&](const std::string& name, const std::string& file) {
+    const std::filesystem::path place = folder / name, link = place / "libqnasmintrfc.so";
+    std::filesystem::create_directory(place);
+    std::filesystem::create_symlink(file, place / name);
+    std::filesystem::create_symlink(name, link);
+    return link.string();
+  };
+  auto* const open_nodes = reinterpret_cast<int (*)()>(dlsym(dlopen(FAKE_HEALTH_LIBRARY, RTLD_NOW), "fake_open_nodes"));
+  for (const int version : {2, 3}) {
+    const std::string library = installed("libqnasmintrfc.so." + std::to_string(version) + ".1", FAKE_HEALTH_LIBRARY);
+    EXPECT_EQ(host::open_health_node("/dev/zrkhealth/other", O_RDWR, library).error, ENXIO);
+    const auto [node, error] = host::open_health_node(path, O_RDWR, library);
+    ASSERT_TRUE(node) << version;
+    EXPECT_EQ(open_nodes(), 1);
+    std::uint8_t record[20] = {};
+    EXPECT_EQ(node->control(1, {record}), 0);
+    EXPECT_EQ(record[0], 1);
+    EXPECT_TRUE(version == 2 || record[1] == sizeof record);
+    EXPECT_NE(node->control(0, {record}), 0);
+  }
+  EXPECT_EQ(open_nodes(), 0);
+
+  for (const auto& library :
+       {installed("libqnasmintrfc.so.3.2", FAKE_VMKERNEL), installed("no-version.so", FAKE_HEALTH_LIBRARY)})
+    EXPECT_EQ(host::open_health_node(path, O_RDWR, library).error, ENOENT) << library;
 }
 
 TEST(EsxiHost, ReadsEntriesUpToALimit) {

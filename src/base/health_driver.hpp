@@ -1,0 +1,26 @@
+// The health driver that a machine's maker gives it. Through its node a program reads the variables that a BIOS keeps.
+#pragma once
+
+#include <string_view>
+
+#include "base/bytes.hpp"
+
+inline constexpr char CROM_DEVICE[] = "/dev/zrkhealth/crom";
+inline constexpr unsigned long read_variable = 1;  ///< the ioctl
+
+struct EV_IOCTL_STRUCT {
+  char name[256];
+  le32 reserved;
+  le32 length;  ///< as many bytes as are wanted, and then as many as the variable has
+  std::uint8_t data[256];
+};
+static_assert(sizeof(EV_IOCTL_STRUCT) == 520);
+
+/// In this variable the BIOS lists the RAID controllers. It boots the machine from the first.
+inline constexpr std::string_view boot_records = "ZRHORD";
+
+struct BootRecord {
+  be32 subsystemId;
+  std::uint8_t slot;
+  std::uint8_t unread[3];
+};
