@@ -77,8 +77,8 @@ TEST_F(DrivePackage, OffersNoDriveOfAnArrayWhateverCommandGoesWrong) {
     for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
     constexpr std::uint8_t status = 0x12, configuration = 0x50, last_array = 4;
     if (disturbed.block.empty() || disturbed.block.at(1) != last_array) return;
-    if (disturbed.block.at(6) == status || disturbed.block.at(6) == configuration)
-      EXPECT_EQ(std::ranges::count(offered, "1I:1:5 GOOD"), 0);
+    const bool is_about_it = disturbed.block.at(6) == status || disturbed.block.at(6) == configuration;
+    EXPECT_TRUE(!is_about_it || std::ranges::count(offered, "1I:1:5 GOOD") == 0);
   });
 }
 
