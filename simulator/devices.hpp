@@ -13,6 +13,7 @@ std::unique_ptr<Device> make_tape_drive(Declaration& declaration);
 std::unique_ptr<Device> make_enclosure_processor(Declaration& declaration);
 std::unique_ptr<Device> make_enclosure(Declaration& declaration);
 std::unique_ptr<Device> make_expander(Declaration& declaration);
+std::unique_ptr<Device> make_external_controller(Declaration& declaration);
 std::unique_ptr<Device> make_logical_drive(Declaration& declaration);
 std::unique_ptr<Device> make_nvme_drive(Declaration& declaration);
 

@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "base/text.hpp"
+#include "simulator/external_controller.hpp"
 #include "simulator/sas_frame.hpp"
 #include "simulator/scsi_device.hpp"
 
@@ -14,18 +15,17 @@ namespace {
 
 constexpr std::string_view vendor = "KESTRO";
 
-/// The address of a device behind the controller holds its number: the low byte, then the high byte and 1.
-struct Lun {
-  std::uint8_t zero[6];
-  std::uint8_t low;
-  std::uint8_t high_and_one;
-};
+using Lun = std::array<std::uint8_t, 8>;
 
-Lun lun_of(std::size_t number) {
-  return {{}, static_cast<std::uint8_t>(number), static_cast<std::uint8_t>((number >> 8) + 1)};
+/// The address of a device behind the controller holds its number: the low byte, then the high byte and 1. That of a
+/// controller in a box elsewhere begins with it, and names the box.
+Lun lun_of(const Device& device, std::size_t number) {
+  const auto low = static_cast<std::uint8_t>(number);
+  if (const auto* const external = dynamic_cast<const ExternalController*>(&device)) return {low, 0, 0, external->box};
+  return {0, 0, 0, 0, 0, 0, low, static_cast<std::uint8_t>((number >> 8) + 1)};
 }
 
-std::array<std::uint8_t, 8> logical_lun_of(std::size_t number) {
+Lun logical_lun_of(std::size_t number) {
   return {static_cast<std::uint8_t>(number), static_cast<std::uint8_t>(number >> 8), 0, 0x40};
 }
 
@@ -38,8 +38,8 @@ struct ReportedLun {
 };
 
 /// As the controller numbers the kinds of device.
-enum Kind : std::uint8_t { an_expander = 5, a_processor = 6 };
-bool is_drive(std::uint8_t kind) { return kind != an_expander && kind != a_processor; }
+enum Kind : std::uint8_t { an_expander = 5, a_processor = 6, a_controller = 7 };
+bool is_drive(std::uint8_t kind) { return kind != an_expander && kind != a_processor && kind != a_controller; }
 payload::PHYSICAL_DRIVE_STATUS status_of(const Device& device) {
   payload::PHYSICAL_DRIVE_STATUS status{};
   device.describe(status);
@@ -148,7 +148,7 @@ void KestroArray::tell_of_self_encryption() {
 Device* KestroArray::at(std::span<const std::uint8_t> lun) {
   if (std::ranges::all_of(lun, [](std::uint8_t byte) { return byte == 0; })) return this;
   for (std::size_t number = 0; number < attached_.size(); ++number)
-    if (std::ranges::equal(lun, bytes_of(lun_of(number)))) return attached_[number];
+    if (std::ranges::equal(lun, lun_of(*attached_[number], number))) return attached_[number];
   for (std::size_t number = 0; number < logical_drives_.size(); ++number)
     if (std::ranges::equal(lun, logical_lun_of(number))) return logical_drives_[number];
   return nullptr;
@@ -286,7 +286,7 @@ Answer KestroArray::sense_bus_parameters(std::size_t index) const {
     else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers)) {
       status.bSEPDeviceTypes[status.bSEPCount] = reached_by_scsi;
       status.wSEPDeviceNumbers[status.bSEPCount++] = static_cast<std::uint16_t>(number);
-    } else
+    } else if (is_drive(kind))
       status.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
   }
   if (enclosures_[index]->tells) enclosures_[index]->tells(status);
@@ -316,7 +316,7 @@ Answer KestroArray::report_physical_luns() const {
   Bytes data = bytes_of(length);
   data.resize(8);
   for (std::size_t number = 0; number < attached_.size(); ++number) {
-    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(number),
+    const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(*attached_[number], number),
                                              .kind = kind_of(*attached_[number]),
                                              .flags = is_disk(*attached_[number]) ? std::uint8_t{0} : no_disk});
     data.insert(data.end(), entry.begin(), entry.end());
@@ -325,13 +325,19 @@ Answer KestroArray::report_physical_luns() const {
 }
 
 Answer KestroArray::report_logical_luns() const {
-  constexpr std::size_t width = 24;  // of an entry: its address, and an identifier
-  Bytes data = bytes_of(be32{static_cast<std::uint32_t>(logical_drives_.size() * width)});
-  data.resize(8 + logical_drives_.size() * width);
-  for (std::size_t number = 0; number < logical_drives_.size(); ++number) {
-    std::ranges::copy(logical_lun_of(number), &data[8 + number * width]);
-    std::ranges::copy(logical_drives_[number]->identity().bPage83Identifier, &data[8 + number * width + 8]);
-  }
+  Bytes entries;
+  const auto add = [&](const Lun& lun, const auto& identifier) {
+    entries.insert(entries.end(), lun.begin(), lun.end());
+    entries.insert(entries.end(), std::begin(identifier), std::end(identifier));
+  };
+  for (std::size_t number = 0; number < logical_drives_.size(); ++number)
+    add(logical_lun_of(number), logical_drives_[number]->identity().bPage83Identifier);
+  for (const Device* const device : attached_)
+    if (const auto* const external = dynamic_cast<const ExternalController*>(device))
+      add({0, 0, external->box, 0, 1}, external->volume());
+  Bytes data = bytes_of(be32{static_cast<std::uint32_t>(entries.size())});
+  data.resize(8);
+  data.insert(data.end(), entries.begin(), entries.end());
   return {std::move(data)};
 }
 

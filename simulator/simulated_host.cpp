@@ -30,6 +30,7 @@ constexpr Kind behind_a_controller[] = {
     {"enclosure", make_enclosure},
     {"tape-drive", make_tape_drive},
     {"logical-drive", make_logical_drive},
+    {"external-controller", make_external_controller},
 };
 
 class Node : public host::DeviceNode {

@@ -18,6 +18,13 @@ requires(sizeof(Byte) == 1) std::string_view field_text(const Byte (&field)[Widt
   return {text, strnlen(text, Width)};
 }
 
+/// The same for one of several texts that share a field: `Length` bytes from `At` on.
+template <std::size_t At, std::size_t Length, std::size_t Width>
+std::string_view text_in(const char (&field)[Width]) {
+  static_assert(At + Length <= Width);
+  return {field + At, strnlen(field + At, Length)};
+}
+
 /// The text as a command or a record carries it. They live as long as the text.
 inline std::span<const std::uint8_t> bytes_in(std::string_view text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};

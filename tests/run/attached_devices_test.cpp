@@ -23,7 +23,8 @@ TEST_F(DrivePackage, ListsAllThatHangsOnTheControllers) {
     sata-drive
     sata-drive blocks=4096
     sata-drive state=erasing
-    enclosure-processor)";
+    enclosure-processor
+    external-controller serial=WIRED-TO-BOTH)";
   const Machine machine{"controller", boxes, "controller", boxes};
   const std::string headings =
                         "Controller Type | Controller Name | Slot | Serial Number | Firmware | Bus | Domain | "

@@ -36,11 +36,12 @@ std::string_view connector_name(const Core::Device& controller, const Status& st
   return name.empty() ? field_text(status.sPhysicalPort) : name;
 }
 
-inline void publish_port(Core::AttributeSource& device, std::string_view connector) {
+inline void publish_port(Core::AttributeSource& device, std::string_view connector,
+                         std::string_view attribute = names::ATTR_NAME_PORT) {
   if (connector == "??")  // the controller doesn't know it
-    device.PublishChoice(names::ATTR_NAME_PORT, "UNKNOWN");
+    device.PublishChoice(attribute, "UNKNOWN");
   else
-    device.Publish(names::ATTR_NAME_PORT, connector);
+    device.Publish(attribute, connector);
 }
 
 /// The number of a box or a bay.

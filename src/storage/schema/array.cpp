@@ -40,4 +40,9 @@ void LogicalDrive::UpdateWith(const Core::Device& found) {
   ConcreteSCSIDevice::operator=(dynamic_cast<const LogicalDrive&>(found));
 }
 
+void DriveGroup::UpdateWith(const Core::Device& found) {
+  AttachedDevice::UpdateWith(found);
+  drives_ = dynamic_cast<const DriveGroup&>(found).drives_;
+}
+
 }  // namespace Schema

@@ -46,4 +46,38 @@ class LogicalDrive : public AttachedDevice, public ConcreteSCSIDevice {
   const std::uint16_t number_;
 };
 
+/// Those of a logical drive's drives that belong together.
+class DriveGroup : public AttachedDevice {
+ public:
+  const DriveMap& drives() const { return drives_; }
+
+ protected:
+  DriveGroup(std::string_view type, std::string_view tag, std::uint8_t number, DriveMap drives)
+      : AttachedDevice(type, tag, std::to_string(number)), drives_(std::move(drives)) {}
+
+ private:
+  std::shared_ptr<Core::Device> owner() const override { return pParent(); }
+  void UpdateWith(const Core::Device& found) override;
+
+  DriveMap drives_;
+};
+
+/// They hold one copy of the data.
+class MirrorGroup : public DriveGroup {
+ public:
+  MirrorGroup(std::uint8_t number, DriveMap drives)
+      : DriveGroup(names::ATTR_VALUE_TYPE_MIRROR_GROUP, "MG", number, std::move(drives)) {
+    Publish(names::ATTR_NAME_MIRROR_GROUP_NUMBER, number);
+  }
+};
+
+/// They can stand in for each other: what one of them holds follows from the others.
+class ParityGroup : public DriveGroup {
+ public:
+  ParityGroup(std::uint8_t number, DriveMap drives)
+      : DriveGroup(names::ATTR_VALUE_TYPE_PARITY_GROUP, "PG", number, std::move(drives)) {
+    Publish(names::ATTR_NAME_PARITY_GROUP_NUMBER, number);
+  }
+};
+
 }  // namespace Schema

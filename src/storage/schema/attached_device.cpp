@@ -5,10 +5,14 @@
 
 namespace Schema {
 
-std::string AttachedDevice::toStringImpl() const {
+std::shared_ptr<Core::Device> AttachedDevice::owner() const {
   const auto parent = pParent();
-  const auto system = parent ? storageSystemFinder(*parent) : nullptr;
-  return (system ? system->toString() : "") + "," + std::string(tag_) + ":" + key_;
+  return parent ? storageSystemFinder(*parent) : nullptr;
+}
+
+std::string AttachedDevice::toStringImpl() const {
+  const auto above = owner();
+  return (above ? above->toString() + "," : "") + std::string(tag_) + ":" + key_;
 }
 
 ListedDevice::ListedDevice(std::string_view type, std::string_view tag, const std::string& handle,

@@ -1,5 +1,5 @@
 // What hangs on a storage system and is known there by a key: its id is that of the system with the key behind it,
-// whatever lies between the two.
+// whatever lies between the two. A type whose keys only tell its devices apart below something else has another owner.
 //
 //   class Port : public AttachedDevice {
 //    public:
@@ -25,7 +25,9 @@ class AttachedDevice : public Core::Device, public BMICForwardDevice {
   void UpdateWith(const Core::Device& /*found*/) override { Clear(); }
 
  private:
-  std::string toStringImpl() const override;
+  /// Whose id the device's begins with. Null for a device that is known by its key alone.
+  virtual std::shared_ptr<Core::Device> owner() const;
+  std::string toStringImpl() const final;
 
   const std::string_view tag_;
   const std::string key_;

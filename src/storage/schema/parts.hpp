@@ -39,7 +39,7 @@ class Phy : public AttachedDevice {
   }
 
  private:
-  std::string toStringImpl() const override { return (pParent() ? pParent()->toString() : "") + ",PY:" + key(); }
+  std::shared_ptr<Core::Device> owner() const override { return pParent(); }
 };
 
 /// A slot of the machine itself, by the name that the machine gives it.
@@ -48,7 +48,7 @@ class Slot : public AttachedDevice {
   explicit Slot(const std::string& designation) : AttachedDevice(names::ATTR_VALUE_TYPE_SLOT, "Slot", designation) {}
 
  private:
-  std::string toStringImpl() const override { return "Slot:" + key(); }
+  std::shared_ptr<Core::Device> owner() const override { return nullptr; }
 };
 
 }  // namespace Schema

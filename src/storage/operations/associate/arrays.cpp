@@ -1,4 +1,5 @@
-// Links an array with the drives that it is made of, and those that are to replace one of them.
+// Links an array with the drives that it is made of, and those that are to replace one of them; and the groups that the
+// drives of a logical drive fall into with theirs.
 #include "storage/operations/operation.hpp"
 #include "storage/schema/array.hpp"
 #include "storage/schema/physical_drive.hpp"
@@ -7,21 +8,30 @@ namespace Operations {
 
 namespace {
 
-void link_drives(Schema::Array& array) {
-  const auto controller = Core::findUp<Schema::ArrayController>(array);
+using Core::Listing;
+
+void link(Core::Device& device, std::string_view name, Listing listing, const Schema::DriveMap& drives) {
+  const auto controller = Core::findUp<Schema::ArrayController>(device);
   if (!controller) return;
-  const auto link = [&](std::string_view name, const Schema::DriveMap& drives) {
-    Core::buildAssociation<Schema::PhysicalDrive>(
-        array, name, Core::Listing::both, *controller,
-        [&](const Schema::PhysicalDrive& drive) { return drives.contains(drive.physicalDriveNumber()); });
-  };
-  link(names::ASSOCIATION_DATA_DRIVE, array.drives().data);
-  link(names::ASSOCIATION_SPARE_DRIVE, array.drives().spare);
-  link(names::ASSOCIATION_TRANSIENT_DATA_DRIVE, array.drives().transientData);
+  Core::buildAssociation<Schema::PhysicalDrive>(
+      device, name, listing, *controller,
+      [&](const Schema::PhysicalDrive& drive) { return drives.contains(drive.physicalDriveNumber()); });
+}
+
+void link_array(Schema::Array& array) {
+  link(array, names::ASSOCIATION_DATA_DRIVE, Listing::both, array.drives().data);
+  link(array, names::ASSOCIATION_SPARE_DRIVE, Listing::both, array.drives().spare);
+  link(array, names::ASSOCIATION_TRANSIENT_DATA_DRIVE, Listing::both, array.drives().transientData);
+}
+
+void link_group(Schema::DriveGroup& group) {
+  link(group, names::ASSOCIATION_DATA_DRIVE, Listing::source, group.drives());
 }
 
 const Core::OperationRows rows = {
-    {names::OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE, Kind::association, on<link_drives>}};
+    {names::OPERATION_ASSOCIATION_ARRAY_PHYSICAL_DRIVE, Kind::association, on<link_array>},
+    {names::OPERATION_ASSOCIATION_MIRROR_GROUP_PHYSICAL_DRIVE, Kind::association, on<link_group>},
+    {names::OPERATION_ASSOCIATION_PARITY_GROUP_PHYSICAL_DRIVE, Kind::association, on<link_group>}};
 
 }  // namespace
 

@@ -18,13 +18,6 @@ using Schema::Expander;
 using Schema::SEP;
 using Status = payload::PHYSICAL_DRIVE_STATUS;
 
-/// A text within a field of several.
-template <std::size_t At, std::size_t Length, std::size_t Width>
-std::string_view text_in(const char (&field)[Width]) {
-  static_assert(At + Length <= Width);
-  return {field + At, strnlen(field + At, Length)};
-}
-
 constexpr Core::Rule<Status> rules[] = {
     {ATTR_NAME_BOX, Core::as_number<&Status::bPhysicalBox>,
      [](const Status& s) { return s.bPhysicalBox != 0 && s.bPhysicalBox != 0xFF; }},
