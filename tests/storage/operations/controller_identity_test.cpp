@@ -26,9 +26,9 @@ void put(char (&field)[Width], std::string_view text) {
 TEST(ControllerIdentity, IsAskedForOnce) {
   const Machine machine{"controller"};
   const auto root = read(machine);
-  constexpr unsigned list_of_devices = 0;  // no controller command
+  constexpr unsigned list_of_devices = 0, list_of_volumes = 0;  // no controller commands
   EXPECT_EQ(opcodes(machine), (std::vector<unsigned>{identify, subsystem, cache, parameters, surface_analysis,
-                                                     idle_checks, sensors, list_of_devices}));
+                                                     idle_checks, sensors, list_of_devices, list_of_volumes}));
   auto& controller = machine->device<KestroArray>("controller");
   EXPECT_EQ(controller.disk_searches, 1);
   Core::DeviceOperation search(OPERATION_WRITE_BUS_RESCAN_TYPE);
