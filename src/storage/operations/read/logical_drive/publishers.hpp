@@ -20,6 +20,10 @@ void publishAcceleratorInfo(Schema::LogicalDrive& drive, const Configuration& co
 // How it is, and how far a rebuild, an expansion or an encryption has come (status.cpp), with its spares (spares.cpp).
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status);
 void publishSpareInfo(Schema::LogicalDrive& drive, const Status& status);
+/// Only its status, and the progress of a rebuild or an expansion, which is returned as well.
+Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<Status>& status);
+/// Nothing when the total isn't known. With more left than that there is no progress so far.
+std::optional<double> percentDone(std::uint64_t total, std::uint64_t left);
 
 // How the controller looks it over, and whether it holds the keys of its drives (surface.cpp).
 void publishSurfaceInfo(Schema::LogicalDrive& drive, const Reply<payload::SURFACE_STATUS>& surface);
