@@ -21,6 +21,9 @@ void publishAcceleratorInfo(Schema::LogicalDrive& drive, const Configuration& co
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status);
 void publishSpareInfo(Schema::LogicalDrive& drive, const Status& status);
 
+// How far an erase of it is (erase.cpp). Its status says that there is one.
+void publishEraseProgress(Schema::LogicalDrive& drive);
+
 // How the controller looks it over, and whether it holds the keys of its drives (surface.cpp).
 void publishSurfaceInfo(Schema::LogicalDrive& drive, const Reply<payload::SURFACE_STATUS>& surface);
 void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& status);
