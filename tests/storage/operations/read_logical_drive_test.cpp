@@ -1,4 +1,5 @@
 // What a controller tells of a logical drive, and what becomes of it when the drive is read.
+#include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/logical_drive/split_mirror.hpp"
 #include "storage/schema/array.hpp"
@@ -166,6 +167,101 @@ TEST(ReadLogicalDrive, TellsHowTheControllerLooksItOver) {
        .expected = {{error, ""}, {initialization, ""}, {ATTR_NAME_SURFACE_ANALYSIS_PASS_COUNT, ""}},
        .behind = "sas-drive\nlogical-drive"},
   });
+}
+
+TEST(ReadLogicalDrive, TellsWhetherItIsSecuredAndIsBootedFrom) {
+  const Machine machine{"controller", raid5};
+  const auto root = read(machine);
+  const auto drive = Core::findDown<Schema::LogicalDrive>(*root).at(0);
+  const auto controller = root->children().front();
+  const auto read_again = [&] {
+    Core::DeviceOperation operation(OPERATION_READ_LOGICAL_DRIVE_INFO);
+    EXPECT_TRUE(drive->perform(operation));
+  };
+  drive_tells([](Configuration&, Status& s) { s.bManagedSEDVolumeFlags = 2; })(
+      machine->device<KestroArray>("controller"));
+  controller->PublishFlag(ATTR_NAME_CONTROLLER_MANAGED_SED_SUPPORTED, true);
+  const std::string identifier = drive->getValueFor(ATTR_NAME_VOLUME_UNIQUE_IDENTIFIER);
+  const struct {
+    std::string primary, secondary;
+    bool isBootTarget;
+  } cases[] = {{identifier, "", true}, {"other", identifier, true}, {"other", "", false}};
+  for (const auto& [primary, secondary, is_boot_target] : cases) {
+    controller->Receive(ATTR_NAME_BOOT_VOLUME_PRIMARY, primary);
+    controller->Receive(ATTR_NAME_BOOT_VOLUME_SECONDARY, secondary);
+    read_again();
+    EXPECT_EQ(drive->hasAttributeAndIsTrue(ATTR_NAME_BOOT_TARGET), is_boot_target) << primary;
+  }
+  EXPECT_TRUE(drive->hasAttributeAndIsFalse(ATTR_NAME_MANAGED_SED_VOLUME_SECURED));
+  EXPECT_TRUE(controller->hasAttributeAndIsTrue(ATTR_NAME_MANAGED_SED_CONTROLLER_BUSY));
+
+  machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0x10), 100);
+  read_again();
+  EXPECT_FALSE(drive->hasAttribute(ATTR_NAME_BOOT_TARGET)) << "without an identifier, as the secondary boot volume is";
+}
+
+/// Its drives are flashed when it seems to be well.
+TEST(ReadLogicalDrive, IsNotWellWhenAQuestionStaysOpen) {
+  for (const std::uint8_t question : {drive_configuration, drive_status}) {
+    const Machine machine{"controller", raid5};
+    const auto root = read(machine);
+    const auto drive = Core::findDown<Schema::LogicalDrive>(*root).at(0);
+    drive->Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_OK);
+    machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(question), 100);
+    Core::DeviceOperation operation(OPERATION_READ_LOGICAL_DRIVE_INFO);
+    EXPECT_FALSE(drive->perform(operation));
+    EXPECT_EQ(value_of(*drive, ATTR_NAME_STATUS), "UNKNOWN");
+  }
+}
+
+TEST(SplitMirror, HasTwoHalvesThatNameEachOther) {
+  using Changes = std::vector<std::pair<std::string_view, std::string_view>>;
+  const struct {
+    std::string_view ofController;  ///< what is switched on
+    Changes first, second;
+    bool areSiblings;
+  } cases[] = {
+      {"", {}, {}, true},
+      {"", {}, {{ATTR_NAME_SIGNATURE_OTHER, "3"}}, false},
+      {"", {{ATTR_NAME_SIGNATURE, "3"}}, {}, false},
+      {"", {}, {{ATTR_NAME_TOTAL_BLOCKS, "1001"}}, false},
+      {"", {}, {{ATTR_NAME_STRIPE_SIZE, ""}}, false},
+      {"", {{ATTR_NAME_RAID, ATTR_VALUE_RAID_5}}, {{ATTR_NAME_RAID, ATTR_VALUE_RAID_5}}, false},
+      {"", {{ATTR_NAME_RAID, ATTR_VALUE_RAID_1}, {ATTR_NAME_TOTAL_BLOCKS, "2001"}}, {}, false},
+      {ATTR_NAME_NWAY_MIRRORING_ENABLED,
+       {{ATTR_NAME_RAID, ATTR_VALUE_RAID_1}, {ATTR_NAME_TOTAL_BLOCKS, "2001"}},
+       {},
+       true},
+      {ATTR_NAME_NWAY_MIRRORING_ENABLED,
+       {{ATTR_NAME_RAID, ATTR_VALUE_RAID_1}},
+       {{ATTR_NAME_RAID, ATTR_VALUE_RAID_10}},
+       false},
+      {"", {{ATTR_NAME_LOGICAL_DRIVE_ENCRYPTION, "on"}}, {}, true},
+      {ATTR_NAME_ENCRYPTION_ENABLED, {{ATTR_NAME_LOGICAL_DRIVE_ENCRYPTION, "on"}}, {}, false},
+  };
+  for (int number = 1; const auto& [of_controller, of_first, of_second, are_siblings] : cases) {
+    SCOPED_TRACE("case " + std::to_string(number++));
+    Core::AttributeSource controller;
+    Schema::LogicalDrive first(0, ""), second(1, "");
+    const auto change = [](Core::AttributeSource& device, const Changes& changes) {
+      for (const auto& [attribute, value] : changes) device.Receive(attribute, value);
+    };
+    for (Schema::LogicalDrive* const drive : {&first, &second})
+      change(*drive, {{ATTR_NAME_SIGNATURE, drive == &first ? "1" : "2"},
+                      {ATTR_NAME_SIGNATURE_OTHER, drive == &first ? "2" : "1"},
+                      {ATTR_NAME_RAID, ATTR_VALUE_RAID_0},
+                      {ATTR_NAME_TOTAL_BLOCKS, "1000"},
+                      {ATTR_NAME_STRIPE_SIZE, "512"},
+                      {ATTR_NAME_SECTORS, "32"},
+                      {ATTR_NAME_ARRAY_ACCELERATOR, "on"},
+                      {ATTR_NAME_DATA_OFFSET, "0"}});
+    if (!of_controller.empty()) controller.PublishFlag(of_controller, true);
+    change(first, of_first);
+    change(second, of_second);
+    EXPECT_EQ(Operations::isSplitMirrorSibling(controller, first, second), are_siblings);
+    EXPECT_EQ(Operations::isSplitMirrorSibling(controller, second, first), are_siblings);
+    EXPECT_FALSE(Operations::isSplitMirrorSibling(controller, first, first));
+  }
 }
 
 }  // namespace

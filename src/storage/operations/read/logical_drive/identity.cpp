@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <functional>
 
+#include "storage/command/questions.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
@@ -77,6 +78,7 @@ std::string identifier_of(Schema::LogicalDrive& drive, const payload::IDENTIFY_L
   const std::span<const std::uint8_t> told = identity.bPage83Identifier;
   if (std::ranges::count(told, 0) != std::ssize(told)) return Conversion::arrayToString(told);
   VolumeIdentification question;
+  question.SetTimeout(DriveQuestions::patience);
   return question(drive) ? Conversion::arrayToString(question.identifier()) : "";
 }
 

@@ -15,7 +15,7 @@ constexpr std::string_view momentary[] = {ATTR_NAME_STATE,
                                           ATTR_NAME_BACKUP_TIMESTAMP,
                                           ATTR_NAME_BOOT_TARGET};
 
-/// Encrypted data that the host can reach past the controller's encryption.
+/// Not every controller can encrypt a logical drive whose array uses the accelerated path.
 void warn_of_mixed_encryption(Schema::LogicalDrive& drive) {
   drive.Clear(ATTR_NAME_ENCRYPTION_PRENDAL_MIXING_WARNING);
   const auto array = Core::findUp<Schema::Array>(drive);
