@@ -25,6 +25,9 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
 /// Nothing when the total isn't known. With more left than that there is no progress so far.
 std::optional<double> percentDone(std::uint64_t total, std::uint64_t left);
 
+// How far an erase of it is (erase.cpp). Its status says that there is one.
+void publishEraseProgress(Schema::LogicalDrive& drive);
+
 // How the controller looks it over, and whether it holds the keys of its drives (surface.cpp).
 void publishSurfaceInfo(Schema::LogicalDrive& drive, const Reply<payload::SURFACE_STATUS>& surface);
 void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& status);
