@@ -35,5 +35,7 @@ void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& stat
 /// Whether it holds data, caches others, or is one half of a mirror that was split (mirror.cpp). This needs all logical
 /// drives of the controller read.
 void publishLogicalDriveType(Schema::LogicalDrive& drive);
+/// The other half of a mirror that was split; null when there is none.
+std::shared_ptr<Schema::LogicalDrive> mirrorPeerLogicalDriveFinder(Schema::LogicalDrive& drive);
 
 }  // namespace Operations
