@@ -83,8 +83,9 @@ Schema::DriveMap drives_at_work(const Schema::LogicalDrive& drive, const Reply<S
   } else if (status->wExtendedDriveRebuilding != none_of_many) {
     drives.insert(status->wExtendedDriveRebuilding);
   } else {
-    for (std::uint16_t number = 0; number < drive.maxPhysicalUnits(); ++number) {
-      const std::uint32_t percent = percentages.of(number, status, drive.maxPhysicalUnits()).value_or(0);
+    const std::uint16_t units = drive.maxPhysicalUnits();
+    for (std::uint16_t number = 0; number < units; ++number) {
+      const std::uint32_t percent = percentages.of(number, status, units).value_or(0);
       if (percent > 0 && percent < 100) drives.insert(number);
     }
   }
