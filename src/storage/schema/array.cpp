@@ -7,6 +7,7 @@ namespace Schema {
 Array::Array(std::uint16_t number, Drives drives)
     : Device(names::ATTR_VALUE_TYPE_ARRAY), number_(number), drives_(std::move(drives)) {
   Publish(names::ATTR_NAME_ARRAY_NUMBER, number);
+  Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // until it has been read
 }
 
 bool Array::isSame(const Core::Device& known) const {

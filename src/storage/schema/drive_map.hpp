@@ -1,5 +1,5 @@
-// Sets of drives, physical or logical ones, by their numbers. A controller's replies have a bit for each drive. One that
-// numbers more than 128 physical drives has the set behind the reply's fixed part, and a field says where:
+// Sets of drives, physical or logical ones, by their numbers. A controller's replies have a bit for each drive. One
+// that numbers more than 128 physical drives has the set behind the reply's fixed part, and a field says where:
 //
 //   const DriveMap present = driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(
 //       reply, controller.maxPhysicalUnits());
@@ -55,17 +55,30 @@ class DriveMap {
   std::vector<bool> drives_;
 };
 
-/// Drives that the reply doesn't reach aren't in the set, and without an offset there are none.
+/// The drives of a set that begins at `start`. Those that the reply doesn't reach aren't in it.
+inline DriveMap drivesAt(std::size_t start, std::size_t count, std::span<const std::uint8_t> reply) {
+  DriveMap drives;
+  for (std::size_t drive = 0; drive < count && start + drive / 8 < reply.size(); ++drive)
+    if (reply[start + drive / 8] >> drive % 8 & 1) drives.insert(drive);
+  return drives;
+}
+
+/// Without an offset there are none.
 template <auto Map, auto ExtendedOffset, class Payload>
 DriveMap driveMap(const Reply<Payload>& reply, std::uint16_t maxPhysicalUnits) {
   constexpr std::uint16_t least = 128;
-  const std::size_t start =
-      maxPhysicalUnits <= least ? reply.template place<Map>() : ((*reply).*ExtendedOffset).value();
-  const std::span<const std::uint8_t> bytes = reply.bytes();
-  DriveMap drives;
-  for (std::size_t drive = 0; start != 0 && drive < std::max(maxPhysicalUnits, least); ++drive)
-    if (start + drive / 8 < bytes.size() && (bytes[start + drive / 8] >> drive % 8 & 1)) drives.insert(drive);
-  return drives;
+  if (maxPhysicalUnits <= least) return drivesAt(reply.template place<Map>(), least, reply.bytes());
+  const std::size_t start = ((*reply).*ExtendedOffset).value();
+  return start == 0 ? DriveMap() : drivesAt(start, maxPhysicalUnits, reply.bytes());
+}
+
+/// The same for logical drives, in a reply that says itself how far it goes.
+template <auto Map, auto ExtendedOffset, class Payload>
+DriveMap logicalDriveMap(const Reply<Payload>& reply) {
+  if (reply->dwFixedStructureLength <= reply.template place<ExtendedOffset>())
+    return drivesAt(reply.template place<Map>(), 8 * sizeof((*reply).*Map), reply.bytes());
+  const std::size_t start = ((*reply).*ExtendedOffset).value();
+  return start == 0 ? DriveMap() : drivesAt(start, reply->wMaximumLogicalDevicesSupported, reply.bytes());
 }
 
 }  // namespace Schema

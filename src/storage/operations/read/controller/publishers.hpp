@@ -63,4 +63,7 @@ void publishParameterInfo(const ControllerReplies& replies, const payload::CONTR
 void publishSurfaceStatusInfo(const ControllerReplies& replies, const payload::SURFACE_STATUS& surface);
 void publishMNPStatusInfo(const ControllerReplies& replies, const payload::MNP_STATUS& status);
 
+// What it has made of its drives (drive_counts.cpp). This needs all below it read.
+void publishDriveTypeCounts(Schema::ArrayController& controller);
+
 }  // namespace Operations

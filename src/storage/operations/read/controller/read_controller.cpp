@@ -68,10 +68,12 @@ OperationReturn read_controller(Schema::ArrayController& controller, const Devic
   if (identity) {
     ControllerReplies replies(controller, identity);
     publishFirmwareVersion(replies);
-    if (first)
+    if (first) {
       publish_all(replies, result);
-    else
+    } else {
+      if (controller.support.isKestroArrayMode) publishDriveTypeCounts(controller);
       publishRebootStatus(replies);  // some reasons are found below the controller
+    }
     if (result) result = replies.fitness;
   }
   if (!result) controller.SetControllerStatusNotOk(names::ATTR_VALUE_CONTROLLER_STATE_CONTROLLER_COMMUNICATION_ERROR);

@@ -20,6 +20,10 @@ void publishAcceleratorInfo(Schema::LogicalDrive& drive, const Configuration& co
 // How it is, and how far a rebuild, an expansion or an encryption has come (status.cpp), with its spares (spares.cpp).
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status);
 void publishSpareInfo(Schema::LogicalDrive& drive, const Status& status);
+/// Only its status, and the progress of a rebuild or an expansion, which is returned as well.
+Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<Status>& status);
+/// Nothing when the total isn't known. With more left than that there is no progress so far.
+std::optional<double> percentDone(std::uint64_t total, std::uint64_t left);
 
 // How far an erase of it is (erase.cpp). Its status says that there is one.
 void publishEraseProgress(Schema::LogicalDrive& drive);
@@ -31,5 +35,7 @@ void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& stat
 /// Whether it holds data, caches others, or is one half of a mirror that was split (mirror.cpp). This needs all logical
 /// drives of the controller read.
 void publishLogicalDriveType(Schema::LogicalDrive& drive);
+/// The other half of a mirror that was split; null when there is none.
+std::shared_ptr<Schema::LogicalDrive> mirrorPeerLogicalDriveFinder(Schema::LogicalDrive& drive);
 
 }  // namespace Operations

@@ -40,10 +40,13 @@ void publish_all(Schema::LogicalDrive& drive, OperationReturn& result) {
   if (const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(drive, result)) {
     publishIdentity(drive, *configuration);
     publishSizeInfo(drive, *configuration);
+    publishAcceleratorInfo(drive, *configuration);
     publishStripeInfo(drive, *configuration);
   }
   const auto status = ask<SenseLogicalDriveStatusTrait>(drive, result);
   if (!status) return;
+  publishStatusInfo(drive, status);
+  publishSpareInfo(drive, *status);
   publishManagedSEDVolumeInfo(drive, *status);
   warn_of_mixed_encryption(drive);
   if (drive.hasAttributeAndIs(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_ERASE_IN_PROGRESS)) publishEraseProgress(drive);
@@ -52,7 +55,9 @@ void publish_all(Schema::LogicalDrive& drive, OperationReturn& result) {
 
 OperationReturn read_logical_drive(Schema::LogicalDrive& drive, const DeviceOperation& operation) {
   OperationReturn result;
-  if (!operation.getOperationContext().isBottomUp) {
+  if (operation.getOperationContext().isBottomUp) {
+    publishLogicalDriveType(drive);
+  } else {
     drive.Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_UNKNOWN);  // should the read not get that far
     for (const std::string_view attribute : momentary) drive.Clear(attribute);
     publish_all(drive, result);
