@@ -37,11 +37,11 @@ struct Traits {
        isAccelerated = false;
 };
 
-void look_at(const Status& reply, Traits& traits, ArrayTroubles& troubles) {
+void look_at(const Reply<Status>& reply, Traits& traits, ArrayTroubles& troubles) {
   const std::string_view status = Schema::volumeStatus(reply);
   const auto is = [&](std::string_view value) { return status == value; };
   traits.isTransforming |= std::ranges::any_of(transforming, is);
-  traits.hasLostPath |= bit<&Status::bRedundantCablingFlags, 1>(reply);
+  traits.hasLostPath |= bit<&Status::bRedundantCablingFlags, 1>(*reply);
   troubles.hasErasingDrive |= is(ATTR_VALUE_STATUS_ERASE_IN_PROGRESS);
   troubles.hasInitializingLogicalDrive |= is(ATTR_VALUE_STATUS_RPI_IN_PROGRESS) || is(ATTR_VALUE_STATUS_RPI_QUEUED);
   troubles.hasQualifyingLogicalDrive |=
@@ -104,7 +104,7 @@ void publishLogicalDriveInfo(Schema::Array& array, const std::optional<CommonSiz
     const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(array, number, result);
     if (configuration->wAssignedDrives == 0) result.Fail(ATTR_VALUE_STATUS_FAILURE);  // it is gone by now
     if (!result) return;
-    look_at(*status, traits, troubles);
+    look_at(status, traits, troubles);
     look_at(*configuration, traits);
     troubles.hasFailedDrive |= !failed_drives(array, status).empty();
     places.push_back(

@@ -109,7 +109,7 @@ std::uint64_t number_of(const Schema::LogicalDrive& drive, std::string_view attr
 }
 
 Core::AttributeSource progress_of(const Schema::LogicalDrive& drive, const Reply<Status>& status) {
-  const std::string_view word = Schema::volumeStatus(*status);
+  const std::string_view word = Schema::volumeStatus(status);
   const std::uint64_t left = blocks_left(*status);
   Core::AttributeSource progress;
   if (word == ATTR_VALUE_STATUS_RECOVERING) {
@@ -148,7 +148,7 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
         ATTR_NAME_REBUILD_FAULT_TOLERANCE_PERCENT_COMPLETE, ATTR_NAME_EXPAND_PERCENT_COMPLETE})
     drive.Clear(attribute);
   drive.Publish(ATTR_NAME_STATUS, !status               ? ATTR_VALUE_STATUS_UNKNOWN
-                                  : is_supported(drive) ? Schema::volumeStatus(*status)
+                                  : is_supported(drive) ? Schema::volumeStatus(status)
                                                         : ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER);
   Core::AttributeSource progress = progress_of(drive, status);
   drive.Receive(progress);
@@ -157,7 +157,7 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
 
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status) {
   publishProgress(drive, status);
-  const std::string_view word = Schema::volumeStatus(*status);
+  const std::string_view word = Schema::volumeStatus(status);
   const std::uint64_t left = blocks_left(*status);
   if (word == ATTR_VALUE_STATUS_READY_FOR_RECOVERY) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, left);
   if (word == ATTR_VALUE_STATUS_QUEUED_FOR_EXPANSION) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, left);
