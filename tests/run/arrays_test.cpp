@@ -36,6 +36,8 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
       {"logical-drive raid=5 drives=1-3 spares=4 state=not-configured", lun + ": NOT_CONFIGURED\n"},
       {"logical-drive raid=5 drives=1-3 spares=4 state=degraded", lun + ": INTERIM_RECOVERY\n"},
       {"logical-drive raid=5 drives=1-3 spares=4 state=ready-for-rebuild", lun + ": READY_FOR_RECOVERY\n"},
+      {"logical-drive raid=5 drives=1-3 spares=4 state=rebuilding",
+       first + "Drive 1I:1:3" + controller + ": REBUILDING\n"},
       {"logical-drive raid=5 drives=1-3 spares=4 state=expanding", lun + ": EXPANDING\n"},
       {"logical-drive raid=5 drives=1-3 spares=4\nlogical-drive drives=1-3 gap=24",
        array + ": LOGICAL_DRIVES_NOT_CONTIGUOUS\n"},
