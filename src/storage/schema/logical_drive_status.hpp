@@ -7,8 +7,7 @@
 
 namespace Schema {
 
-/// The value of ATTR_NAME_STATUS. Unknown when the reply ends before all that tells it: zeros would say that all is
-/// well.
+/// The value of ATTR_NAME_STATUS. Unknown without a reply, whose zeros would say that all is well.
 std::string_view volumeStatus(const Reply<payload::LOGICAL_DRIVE_STATUS>& status);
 
 }  // namespace Schema
