@@ -58,6 +58,7 @@ TEST(ReadLogicalDrive, TellsAllOfAHealthyOne) {
                              {ATTR_NAME_STRIPE_SIZE_KB, "256"},
                              {ATTR_NAME_STRIPE_SIZE_FULL_VOLUME, "1536"},
                              {ATTR_NAME_STRIPE_SIZE_FULL_VOLUME_KB, "768"},
+                             {ATTR_NAME_STATUS, "OK"},
                              {ATTR_NAME_BOOT_TARGET, ""}}}});
 }
 
@@ -67,6 +68,12 @@ TEST(ReadLogicalDrive, TellsItsLayoutAndItsOwnersMarks) {
                     {ATTR_NAME_PARITY_GROUP_COUNT, "2"},
                     {ATTR_NAME_STRIPE_SIZE_FULL_VOLUME, "1024"}},
        .behind = "sas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nlogical-drive raid=50 drives=1-6"},
+      {.expected = {{ATTR_NAME_DATA_OFFSET, "63"},
+                    {ATTR_NAME_STATUS, "ERASE_IN_PROGRESS"},
+                    {ATTR_NAME_ERASE_STATUS, "ERASING"},
+                    {ATTR_NAME_ERASE_PATTERN, "1"},
+                    {ATTR_NAME_ERASE_PERCENT_COMPLETE, "42"}},
+       .behind = "sas-drive\nlogical-drive gap=63 state=erasing percent=42"},
       {.expected = {{ATTR_NAME_RAID, "1"}, {ATTR_NAME_PARITY_SHIFT, ""}, {ATTR_NAME_PARITY_DISTRIBUTION, ""}},
        .behind = "sas-drive\nsas-drive\nlogical-drive raid=1 drives=1-2"},
       {configuration([](Configuration& c) {
@@ -169,7 +176,7 @@ TEST(ReadLogicalDrive, TellsHowTheControllerLooksItOver) {
   });
 }
 
-TEST(ReadLogicalDrive, TellsWhetherItIsSecuredAndIsBootedFrom) {
+TEST(ReadLogicalDrive, TellsHowItFitsItsController) {
   const Machine machine{"controller", raid5};
   const auto root = read(machine);
   const auto drive = Core::findDown<Schema::LogicalDrive>(*root).at(0);
@@ -178,9 +185,16 @@ TEST(ReadLogicalDrive, TellsWhetherItIsSecuredAndIsBootedFrom) {
     Core::DeviceOperation operation(OPERATION_READ_LOGICAL_DRIVE_INFO);
     EXPECT_TRUE(drive->perform(operation));
   };
-  drive_tells([](Configuration&, Status& s) { s.bManagedSEDVolumeFlags = 2; })(
-      machine->device<KestroArray>("controller"));
+  drive_tells([](Configuration& c, Status& s) {
+    c.dwDataOffset = 63;
+    s.bManagedSEDVolumeFlags = 2;
+    s.bEncryptionFlags = 1;
+  })(machine->device<KestroArray>("controller"));
   controller->PublishFlag(ATTR_NAME_CONTROLLER_MANAGED_SED_SUPPORTED, true);
+  controller->PublishFlag(ATTR_NAME_ENCRYPTION_ENABLED, true);
+  controller->PublishFlag(ATTR_NAME_ENCRYPTION_PRENDAL_MIXING_SUPPORTED, false);
+  drive->pParent()->Publish(ATTR_NAME_ALIGNMENT_SIZE, 4096);
+  drive->pParent()->PublishChoice(ATTR_NAME_ACCELERATION_MODE, "ACCELERATED_IO_PATH");
   const std::string identifier = drive->getValueFor(ATTR_NAME_VOLUME_UNIQUE_IDENTIFIER);
   const struct {
     std::string primary, secondary;
@@ -192,6 +206,8 @@ TEST(ReadLogicalDrive, TellsWhetherItIsSecuredAndIsBootedFrom) {
     read_again();
     EXPECT_EQ(drive->hasAttributeAndIsTrue(ATTR_NAME_BOOT_TARGET), is_boot_target) << primary;
   }
+  EXPECT_TRUE(drive->hasAttributeAndIsFalse(ATTR_NAME_ALIGNED));
+  EXPECT_TRUE(drive->hasAttributeAndIsTrue(ATTR_NAME_ENCRYPTION_PRENDAL_MIXING_WARNING));
   EXPECT_TRUE(drive->hasAttributeAndIsFalse(ATTR_NAME_MANAGED_SED_VOLUME_SECURED));
   EXPECT_TRUE(controller->hasAttributeAndIsTrue(ATTR_NAME_MANAGED_SED_CONTROLLER_BUSY));
 
@@ -206,7 +222,7 @@ TEST(ReadLogicalDrive, IsNotWellWhenAQuestionStaysOpen) {
     const Machine machine{"controller", raid5};
     const auto root = read(machine);
     const auto drive = Core::findDown<Schema::LogicalDrive>(*root).at(0);
-    drive->Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_OK);
+    EXPECT_EQ(value_of(*drive, ATTR_NAME_STATUS), "OK");
     machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(question), 100);
     Core::DeviceOperation operation(OPERATION_READ_LOGICAL_DRIVE_INFO);
     EXPECT_FALSE(drive->perform(operation));
