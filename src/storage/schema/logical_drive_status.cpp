@@ -4,7 +4,7 @@
 
 namespace Schema {
 
-std::string_view volumeStatus(const payload::LOGICAL_DRIVE_STATUS& status) {
+std::string_view volumeStatus(const Reply<payload::LOGICAL_DRIVE_STATUS>& status) {
   using namespace names;
   constexpr std::string_view by_number[] = {
       ATTR_VALUE_STATUS_OK,
@@ -41,10 +41,12 @@ std::string_view volumeStatus(const payload::LOGICAL_DRIVE_STATUS& status) {
       ATTR_VALUE_STATUS_MANAGED_SED_LOCKED,
   };
   constexpr std::uint8_t is_being_erased = 0x80;
+  if (status.bytes().size() <= status.place<&payload::LOGICAL_DRIVE_STATUS::bUnitFlags>())
+    return ATTR_VALUE_STATUS_UNKNOWN;
   const std::string_view text =
-      status.bUnitStatus < std::size(by_number) ? by_number[status.bUnitStatus] : ATTR_VALUE_STATUS_UNKNOWN;
-  return text == ATTR_VALUE_STATUS_OK && status.bUnitFlags & is_being_erased ? ATTR_VALUE_STATUS_ERASE_IN_PROGRESS
-                                                                             : text;
+      status->bUnitStatus < std::size(by_number) ? by_number[status->bUnitStatus] : ATTR_VALUE_STATUS_UNKNOWN;
+  return text == ATTR_VALUE_STATUS_OK && status->bUnitFlags & is_being_erased ? ATTR_VALUE_STATUS_ERASE_IN_PROGRESS
+                                                                              : text;
 }
 
 }  // namespace Schema

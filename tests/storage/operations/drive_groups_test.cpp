@@ -26,13 +26,7 @@ Numbers associated(const Core::Device& device, std::string_view association) {
   return numbers;
 }
 
-/// The only logical drive, once its RAID level is known.
-Schema::LogicalDrive& with_level(Core::Device& root, std::string_view level) {
-  Schema::LogicalDrive& logical = *Core::findDown<Schema::LogicalDrive>(root).at(0);
-  logical.PublishChoice(ATTR_NAME_RAID, level);
-  logical.Reenumerate();
-  return logical;
-}
+Schema::LogicalDrive& logical_drive(Core::Device& root) { return *Core::findDown<Schema::LogicalDrive>(root).at(0); }
 
 /// The drives of each, by way of their links.
 template <class Group>
@@ -47,27 +41,26 @@ Groups groups_of(Core::Device& logical) {
 
 TEST(DriveGroups, FollowFromTheRaidLevel) {
   const struct {
-    const char *declared, *level;
+    const char* level;
     int drives;
     Groups mirrors, parities;
   } cases[] = {
-      {"1", "1", 2, {{0}, {1}}, {}},
-      {"10", "10", 4, {{0, 1}, {2, 3}}, {{0, 2}, {1, 3}}},
-      {"1adm", "1ADM", 3, {{2}, {1}, {0}}, {}},
-      {"10adm", "10ADM", 6, {{2, 5}, {1, 4}, {0, 3}}, {{0, 1, 2}, {3, 4, 5}}},
-      {"50", "50", 6, {}, {{0, 1, 2}, {3, 4, 5}}},
-      {"60", "60", 8, {}, {{0, 1, 2, 3}, {4, 5, 6, 7}}},
-      {"5", "5", 3, {}, {}},
+      {"1", 2, {{0}, {1}}, {}},
+      {"10", 4, {{0, 1}, {2, 3}}, {{0, 2}, {1, 3}}},
+      {"1adm", 3, {{2}, {1}, {0}}, {}},
+      {"10adm", 6, {{2, 5}, {1, 4}, {0, 3}}, {{0, 1, 2}, {3, 4, 5}}},
+      {"50", 6, {}, {{0, 1, 2}, {3, 4, 5}}},
+      {"60", 8, {}, {{0, 1, 2, 3}, {4, 5, 6, 7}}},
+      {"5", 3, {}, {}},
   };
-  for (const auto& [declared, level, count, mirrors, parities] : cases) {
+  for (const auto& [level, count, mirrors, parities] : cases) {
     SCOPED_TRACE(level);
     const Machine machine{"controller", drives(count),
-                          "logical-drive drives=1-" + std::to_string(count) + " raid=" + declared};
+                          "logical-drive drives=1-" + std::to_string(count) + " raid=" + level};
     const auto root = read(machine);
-    const auto questions = [&] { return std::ranges::count_if(machine->traffic.log(), simulator::bmic(drive_pairs)); };
-    const auto before = questions();
-    Schema::LogicalDrive& logical = with_level(*root, level);
-    EXPECT_EQ(questions() - before, mirrors.empty() && parities.empty() ? 0 : 1);
+    const auto questions = std::ranges::count_if(machine->traffic.log(), simulator::bmic(drive_pairs));
+    Schema::LogicalDrive& logical = logical_drive(*root);
+    EXPECT_EQ(questions, mirrors.empty() && parities.empty() ? 0 : 1);
     EXPECT_EQ(groups_of<Schema::MirrorGroup>(logical), mirrors);
     EXPECT_EQ(groups_of<Schema::ParityGroup>(logical), parities);
     for (const auto& child : logical.children())
@@ -77,26 +70,29 @@ TEST(DriveGroups, FollowFromTheRaidLevel) {
 
 TEST(DriveGroups, AreNoneWhereTheControllerDoesNotTellThemAll) {
   const auto groups = [](std::string_view level, int count, const std::function<void(Pairs&)>& tell) {
-    const Machine machine{"controller", drives(count), "logical-drive raid=5 drives=1-" + std::to_string(count)};
-    const auto root = read(machine);
+    const Machine machine{"controller", drives(count),
+                          "logical-drive drives=1-" + std::to_string(count) + " raid=" + std::string(level)};
+    machine->device<simulator::LogicalDrive>("logical-drive").tells = [](auto& configuration, auto&) {
+      configuration.wDrivesConsumedForFaultTolerance = 3;  // so that there can be too few of them
+    };
     Pairs pairs{.dwTotalStructureLength = sizeof pairs};
     tell(pairs);
     machine->traffic.answer(simulator::bmic(drive_pairs), {bytes_of(pairs)});
-    Schema::LogicalDrive& logical = with_level(*root, level);
+    const auto root = read(machine);
+    Schema::LogicalDrive& logical = logical_drive(*root);
     return std::pair(groups_of<Schema::MirrorGroup>(logical).size(), groups_of<Schema::ParityGroup>(logical));
   };
   using Found = std::pair<std::size_t, Groups>;
   const auto nothing = [](Pairs&) {};
-  EXPECT_EQ(groups("10ADM", 3, nothing), Found(3, {{0, 1, 2}}));
-  EXPECT_EQ(groups("10ADM", 4, nothing), Found(0, {{0, 1, 2, 3}}));
-  EXPECT_EQ(groups("10ADM", 3, [](Pairs& p) { std::ranges::fill(p.pwPairedDrive, 96); }), Found(0, {{0, 1, 2}}));
+  EXPECT_EQ(groups("10adm", 3, nothing), Found(3, {{0, 1, 2}}));
+  EXPECT_EQ(groups("10adm", 4, nothing), Found(0, {{0, 1, 2, 3}}));
+  EXPECT_EQ(groups("10adm", 3, [](Pairs& p) { std::ranges::fill(p.pwPairedDrive, 96); }), Found(0, {{0, 1, 2}}));
   EXPECT_EQ(groups("50", 2, [](Pairs& p) { p.pwPairedDrive[0] = 0x0101, p.pwPairedDrive[1] = 1; }), Found(0, {{0, 1}}))
       << "only the low byte is the group's number";
 
   const Machine machine{"controller", drives(2), "logical-drive raid=1 drives=1-2"};
-  const auto root = read(machine);
   machine->traffic.disturb(simulator::Fault::failed, simulator::bmic(drive_pairs), 1000);
-  EXPECT_TRUE(with_level(*root, "1").children().empty());
+  EXPECT_TRUE(logical_drive(*read(machine)).children().empty());
 }
 
 TEST(ActiveSpare, IsLinkedWithTheDriveThatItStandsInFor) {

@@ -195,6 +195,14 @@ TEST_F(LogicalDriveStatus, TellsWhetherItsControllerCachesIt) {
   using Cache = payload::CACHE_CONFIG_STATUS;
   auto& cache = cache_of(machine->device<KestroArray>("controller"));
   const Cache healthy = cache;
+  const auto with_longer_set = [](std::uint16_t place) {
+    return [=](Cache& c) {
+      c.dwFixedStructureLength = 10;
+      c.wMaximumLogicalDevicesSupported = 64;
+      c.wOffsetToExtendedCacheDisabledMap = place;
+      c.reserved3[0] = 1;
+    };
+  };
   const struct {
     std::function<void(Cache&)> changes;
     std::string_view accelerator;
@@ -203,13 +211,8 @@ TEST_F(LogicalDriveStatus, TellsWhetherItsControllerCachesIt) {
       {[](Cache&) {}, "CONTROLLER_CACHE", 8},
       {[](Cache& c) { c.bDisableFlag = 1; }, "ALL_DISABLED"},
       {[](Cache& c) { c.dwCacheDisabledMap = 1; }, "IO_BYPASS", 8},
-      {[](Cache& c) {
-         c.dwCacheDisabledMap = 1;
-         c.dwFixedStructureLength = 10;
-         c.wMaximumLogicalDevicesSupported = 64;
-         c.wOffsetToExtendedCacheDisabledMap = 511;
-       },
-       "CONTROLLER_CACHE"},
+      {with_longer_set(offsetof(Cache, reserved3)), "ALL_DISABLED"},
+      {with_longer_set(0xFFFF), "CONTROLLER_CACHE"},
   };
   for (const auto& [changes, accelerator, flags] : cases) {
     cache = healthy;

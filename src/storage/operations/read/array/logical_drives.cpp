@@ -37,11 +37,11 @@ struct Traits {
        isAccelerated = false;
 };
 
-void look_at(const Status& reply, Traits& traits, ArrayTroubles& troubles) {
+void look_at(const Reply<Status>& reply, Traits& traits, ArrayTroubles& troubles) {
   const std::string_view status = Schema::volumeStatus(reply);
   const auto is = [&](std::string_view value) { return status == value; };
   traits.isTransforming |= std::ranges::any_of(transforming, is);
-  traits.hasLostPath |= bit<&Status::bRedundantCablingFlags, 1>(reply);
+  traits.hasLostPath |= bit<&Status::bRedundantCablingFlags, 1>(*reply);
   troubles.hasErasingDrive |= is(ATTR_VALUE_STATUS_ERASE_IN_PROGRESS);
   troubles.hasInitializingLogicalDrive |= is(ATTR_VALUE_STATUS_RPI_IN_PROGRESS) || is(ATTR_VALUE_STATUS_RPI_QUEUED);
   troubles.hasQualifyingLogicalDrive |=
@@ -105,7 +105,7 @@ void publishLogicalDriveInfo(Schema::Array& array, const std::optional<CommonSiz
     const bool is_gone = configuration->wAssignedDrives == 0;
     if (is_gone || !is_whole(*status, array)) result.Fail(ATTR_VALUE_STATUS_FAILURE);
     if (!result) return;
-    look_at(*status, traits, troubles);
+    look_at(status, traits, troubles);
     look_at(*configuration, traits);
     const auto failed = Schema::driveMap<&Status::pbBigDriveFailureMap, &Status::wOffsetToExtendedDriveFailureMap>(
         status, array.maxPhysicalUnits());

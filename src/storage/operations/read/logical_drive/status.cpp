@@ -83,8 +83,9 @@ Schema::DriveMap drives_at_work(const Schema::LogicalDrive& drive, const Reply<S
   } else if (status->wExtendedDriveRebuilding != none_of_many) {
     drives.insert(status->wExtendedDriveRebuilding);
   } else {
-    for (std::uint16_t number = 0; number < drive.maxPhysicalUnits(); ++number) {
-      const std::uint32_t percent = percentages.of(number, status, drive.maxPhysicalUnits()).value_or(0);
+    const std::uint16_t units = drive.maxPhysicalUnits();
+    for (std::uint16_t number = 0; number < units; ++number) {
+      const std::uint32_t percent = percentages.of(number, status, units).value_or(0);
       if (percent > 0 && percent < 100) drives.insert(number);
     }
   }
@@ -108,7 +109,7 @@ std::uint64_t number_of(const Schema::LogicalDrive& drive, std::string_view attr
 }
 
 Core::AttributeSource progress_of(const Schema::LogicalDrive& drive, const Reply<Status>& status) {
-  const std::string_view word = Schema::volumeStatus(*status);
+  const std::string_view word = Schema::volumeStatus(status);
   const std::uint64_t left = blocks_left(*status);
   Core::AttributeSource progress;
   if (word == ATTR_VALUE_STATUS_RECOVERING) {
@@ -147,7 +148,7 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
         ATTR_NAME_REBUILD_FAULT_TOLERANCE_PERCENT_COMPLETE, ATTR_NAME_EXPAND_PERCENT_COMPLETE})
     drive.Clear(attribute);
   drive.Publish(ATTR_NAME_STATUS, !status               ? ATTR_VALUE_STATUS_UNKNOWN
-                                  : is_supported(drive) ? Schema::volumeStatus(*status)
+                                  : is_supported(drive) ? Schema::volumeStatus(status)
                                                         : ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER);
   Core::AttributeSource progress = progress_of(drive, status);
   drive.Receive(progress);
@@ -156,7 +157,7 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
 
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status) {
   publishProgress(drive, status);
-  const std::string_view word = Schema::volumeStatus(*status);
+  const std::string_view word = Schema::volumeStatus(status);
   const std::uint64_t left = blocks_left(*status);
   if (word == ATTR_VALUE_STATUS_READY_FOR_RECOVERY) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, left);
   if (word == ATTR_VALUE_STATUS_QUEUED_FOR_EXPANSION) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, left);
