@@ -125,20 +125,19 @@ TEST_F(LogicalDriveStatus, CanBeAskedForItsProgressAlone) {
   left = 750;
   const Core::OperationReturn result = drive->perform(*operation);
   EXPECT_TRUE(result);
-  for (const Core::AttributeSource* each : {static_cast<const Core::AttributeSource*>(&result), drive.get()}) {
-    EXPECT_EQ(each->getValueFor(ATTR_NAME_EXPAND_PERCENT_COMPLETE), "75.000000");
-    EXPECT_EQ(each->getValueFor(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND), "750");
-  }
+  EXPECT_EQ(result.getValueFor(ATTR_NAME_EXPAND_PERCENT_COMPLETE), "75.000000");
+  EXPECT_EQ(result.getValueFor(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND), "750");
+  expect(*drive, {{ATTR_NAME_EXPAND_PERCENT_COMPLETE, "75.000000"}, {ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, "750"}});
 
   state = 0;
   EXPECT_TRUE(drive->perform(*operation));
   expect(*drive, {{ATTR_NAME_STATUS, "OK"}, {ATTR_NAME_EXPAND_PERCENT_COMPLETE, ""}});
+  machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(drive_status));
+  EXPECT_FALSE(drive->perform(*operation));
+  expect(*drive, {{ATTR_NAME_STATUS, "UNKNOWN"}});
   drive->PublishChoice(ATTR_NAME_CACHING_ASSOCIATION, "PRIMARY_LUN");
   EXPECT_TRUE(drive->perform(*operation));
   expect(*drive, {{ATTR_NAME_STATUS, "UNSUPPORTED_ON_THIS_CONTROLLER"}});
-  machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(drive_status), 100);
-  EXPECT_FALSE(drive->perform(*operation));
-  expect(*drive, {{ATTR_NAME_STATUS, "UNKNOWN"}});
 }
 
 TEST_F(LogicalDriveStatus, TellsHowItIsEncryptedAndWhatElseIsWrong) {

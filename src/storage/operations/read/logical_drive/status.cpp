@@ -147,9 +147,8 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
        {ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, ATTR_NAME_REBUILD_PERCENT_COMPLETE,
         ATTR_NAME_REBUILD_FAULT_TOLERANCE_PERCENT_COMPLETE, ATTR_NAME_EXPAND_PERCENT_COMPLETE})
     drive.Clear(attribute);
-  drive.Publish(ATTR_NAME_STATUS, !status               ? ATTR_VALUE_STATUS_UNKNOWN
-                                  : is_supported(drive) ? Schema::volumeStatus(status)
-                                                        : ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER);
+  drive.Publish(ATTR_NAME_STATUS,
+                is_supported(drive) ? Schema::volumeStatus(status) : ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER);
   Core::AttributeSource progress = progress_of(drive, status);
   drive.Receive(progress);
   return progress;
