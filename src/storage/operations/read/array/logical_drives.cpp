@@ -48,11 +48,6 @@ void look_at(const Reply<Status>& reply, Traits& traits, ArrayTroubles& troubles
       is(ATTR_VALUE_STATUS_SED_QUAL_IN_PROGRESS) || is(ATTR_VALUE_STATUS_SED_QUAL_FAILED);
 }
 
-/// One that was cut short sounds as if all were well. Controllers with few drives never say how long it is.
-bool is_whole(const Status& reply, const Schema::Array& array) {
-  return reply.dwTotalStructureLength != 0 || array.maxPhysicalUnits() <= 128;
-}
-
 void look_at(const Configuration& configuration, Traits& traits) {
   traits.isFaultTolerant |= configuration.wFaultToleranceMode != 0;
   traits.hasRoamingSpares |= bit<&Configuration::bMoreUnitFlags, 0>(configuration);
@@ -103,7 +98,7 @@ void publishLogicalDriveInfo(Schema::Array& array, const std::optional<CommonSiz
     const auto status = ask<SenseLogicalDriveStatusTrait>(array, number, result);
     const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(array, number, result);
     const bool is_gone = configuration->wAssignedDrives == 0;
-    if (is_gone || !is_whole(*status, array)) result.Fail(ATTR_VALUE_STATUS_FAILURE);
+    if (is_gone || !Schema::isWhole(*status, array.maxPhysicalUnits())) result.Fail(ATTR_VALUE_STATUS_FAILURE);
     if (!result) return;
     look_at(status, traits, troubles);
     look_at(*configuration, traits);

@@ -135,13 +135,6 @@ Core::AttributeSource progress_of(const Schema::LogicalDrive& drive, const Reply
   return progress;
 }
 
-/// A controller that numbers many drives says how long its reply is. One that doesn't say so was cut off, and the zeros
-/// in place of the rest would tell that all is well.
-bool is_whole(Schema::LogicalDrive& drive, const Status& status) {
-  const auto controller = Core::findUp<Schema::ArrayController>(drive);
-  return status.dwTotalStructureLength != 0 || (controller && controller->maxPhysicalUnits() <= 128);
-}
-
 }  // namespace
 
 std::optional<double> percentDone(std::uint64_t total, std::uint64_t left) {
@@ -154,9 +147,9 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
        {ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, ATTR_NAME_REBUILD_PERCENT_COMPLETE,
         ATTR_NAME_REBUILD_FAULT_TOLERANCE_PERCENT_COMPLETE, ATTR_NAME_EXPAND_PERCENT_COMPLETE})
     drive.Clear(attribute);
-  drive.Publish(ATTR_NAME_STATUS, !is_supported(drive)       ? ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER
-                                  : is_whole(drive, *status) ? Schema::volumeStatus(status)
-                                                             : ATTR_VALUE_STATUS_UNKNOWN);
+  const bool is_whole = Schema::isWhole(*status, drive.maxPhysicalUnits());
+  const std::string_view word = is_whole ? Schema::volumeStatus(status) : ATTR_VALUE_STATUS_UNKNOWN;
+  drive.Publish(ATTR_NAME_STATUS, is_supported(drive) ? word : ATTR_VALUE_STATUS_UNSUPPORTED_ON_THIS_CONTROLLER);
   Core::AttributeSource progress = progress_of(drive, status);
   drive.Receive(progress);
   return progress;
