@@ -81,7 +81,7 @@ TEST(ReadArray, IsNotWellWhenAQuestionStaysOpen) {
                {about(0x15, 1), "HAS_FAILED_PHYSICAL_DRIVE"},
                {about(0x15, 3), "UNKNOWN"}};
   for (const auto& [question, status] : cases)
-    for (const Fault fault : {Fault::refused, Fault::failed, Fault::timed_out}) {
+    for (const Fault fault : {Fault::refused, Fault::failed, Fault::timed_out, Fault::cut_short}) {
       SCOPED_TRACE(&status - &cases[0].status);
       Arrays arrays(with_spare);
       arrays.machine->traffic.disturb(fault, question, 1000);

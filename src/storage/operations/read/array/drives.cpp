@@ -99,8 +99,9 @@ std::optional<CommonSize> publishCommonDriveSize(Schema::Array& array, ArrayTrou
 std::string_view checkSpareDriveSize(Schema::Array& array, const CommonSize& needed) {
   const std::vector<Member> spares = members(array, array.drives().spare);
   for (const Member& spare : spares) {
-    if (!spare.status) return names::ATTR_VALUE_STATUS_UNKNOWN;
-    if (blocks_of(spare) < needed.blocks) return names::ATTR_VALUE_STATUS_SPARE_DRIVE_SIZE_TOO_SMALL;
+    const std::uint64_t blocks = blocks_of(spare);
+    if (blocks == 0) return names::ATTR_VALUE_STATUS_UNKNOWN;
+    if (blocks < needed.blocks) return names::ATTR_VALUE_STATUS_SPARE_DRIVE_SIZE_TOO_SMALL;
   }
   return spares.size() == array.drives().spare.size() ? "" : names::ATTR_VALUE_STATUS_UNKNOWN;
 }

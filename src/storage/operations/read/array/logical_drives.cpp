@@ -48,9 +48,9 @@ void look_at(const Reply<Status>& reply, Traits& traits, ArrayTroubles& troubles
       is(ATTR_VALUE_STATUS_SED_QUAL_IN_PROGRESS) || is(ATTR_VALUE_STATUS_SED_QUAL_FAILED);
 }
 
-Schema::DriveMap failed_drives(Schema::Array& array, const Reply<Status>& status) {
-  return Schema::driveMap<&Status::pbBigDriveFailureMap, &Status::wOffsetToExtendedDriveFailureMap>(
-      status, Core::findUp<Schema::ArrayController>(array)->maxPhysicalUnits());
+/// One that was cut short sounds as if all were well. Controllers with few drives never say how long it is.
+bool is_whole(const Status& reply, const Schema::Array& array) {
+  return reply.dwTotalStructureLength != 0 || array.maxPhysicalUnits() <= 128;
 }
 
 void look_at(const Configuration& configuration, Traits& traits) {
@@ -102,11 +102,14 @@ void publishLogicalDriveInfo(Schema::Array& array, const std::optional<CommonSiz
   for (const std::uint16_t number : array.drives().logical.numbers()) {
     const auto status = ask<SenseLogicalDriveStatusTrait>(array, number, result);
     const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(array, number, result);
-    if (configuration->wAssignedDrives == 0) result.Fail(ATTR_VALUE_STATUS_FAILURE);  // it is gone by now
+    const bool is_gone = configuration->wAssignedDrives == 0;
+    if (is_gone || !is_whole(*status, array)) result.Fail(ATTR_VALUE_STATUS_FAILURE);
     if (!result) return;
     look_at(status, traits, troubles);
     look_at(*configuration, traits);
-    troubles.hasFailedDrive |= !failed_drives(array, status).empty();
+    const auto failed = Schema::driveMap<&Status::pbBigDriveFailureMap, &Status::wOffsetToExtendedDriveFailureMap>(
+        status, array.maxPhysicalUnits());
+    troubles.hasFailedDrive |= !failed.empty();
     places.push_back(
         {number, extent_on_each_drive(array, *configuration), configuration->bKVTScratchPadVolumeAlignExponent});
   }

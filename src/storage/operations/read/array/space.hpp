@@ -32,12 +32,12 @@ CommonSize common_size(const std::vector<DriveSize>& drives);
 struct LogicalDrivePlace {
   std::uint16_t number;
   DriveExtent extent;
-  std::uint8_t alignmentExponent = 0;  ///< of the blocks of 512 bytes that it was laid out on
+  std::uint8_t alignmentExponent = 0;  ///< it was laid out on 2 to the power of this blocks of 512 bytes
 };
 
 /// Numbers of blocks are those of each drive.
 struct ArraySpace {
-  std::uint64_t used = 0;  ///< with the holes, unless moving the logical drives together would close them
+  std::uint64_t used = 0;  ///< up to the end of the last one, less what only their alignment leaves between them
   std::uint64_t free = 0;
   std::uint64_t nextOffset = 0;  ///< where another logical drive would begin
   std::uint64_t largestGap = 0;
