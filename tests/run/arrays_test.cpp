@@ -17,38 +17,70 @@ TEST_F(DrivePackage, ListsArraysWithTheDrivesThatTheyAreMadeOf) {
     sas-drive
     logical-drive raid=5 drives="1-4 5" spares=6 name=DATA
     logical-drive raid=50 drives="1-4 5" state=expanding)"};
-  std::cout << inventory() << output;
+  const std::string listing = inventory();
+  const std::size_t begin = listing.find("Array | Drives"), end = listing.find("Model |", begin);
+  EXPECT_EQ(listing.substr(begin, end - begin), R"(Array | Drives | Spares | Status | LUN | RAID | Name | LUN Status |
+A | 1I:1:1-3,9 1I:2:1 | 1I:2:2 | OK | 0 | 5 | DATA | OK |
+| | | | 1 | 50 | | EXPANDING |
+)");
 }
 
 /// The drives of an array that isn't well are left alone, its spares as well, and the run says what is to blame.
 TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
   const std::string controller = " (Kestro Array ZANTRO 0800 in Slot 1)",
                     first = "\n * Drive 1I:1:1" + controller + "\n   Status of ",
-                    array = first + "Array A" + controller, lun = first + "LUN 0 ()" + controller;
-  const Drives all = {"1I:1:1 SA01", "1I:1:2 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:5 SA01"};
+                    array = first + "Array A" + controller + ": ", lun = first + "LUN 0 ()" + controller + ": ",
+                    third = first + "Drive 1I:1:3" + controller + ": ";
   const struct {
-    const char* logical_drives;
-    std::string reason = "";
-    const char* spare = "";
+    std::string reason, state, drive = "", spare = "", more = "";
   } cases[] = {
-      {"logical-drive raid=5 drives=1-3 spares=4"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=failed", lun + ": FAILED\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=not-configured", lun + ": NOT_CONFIGURED\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=degraded", lun + ": INTERIM_RECOVERY\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=ready-for-rebuild", lun + ": READY_FOR_RECOVERY\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=rebuilding",
-       first + "Drive 1I:1:3" + controller + ": REBUILDING\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4 state=expanding", lun + ": EXPANDING\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4\nlogical-drive drives=1-3 gap=24",
-       array + ": LOGICAL_DRIVES_NOT_CONTIGUOUS\n"},
-      {"logical-drive raid=5 drives=1-3 spares=4", array + ": SPARE_DRIVE_SIZE_TOO_SMALL\n", "size=800"},
+      {"", "ok"},
+      {"", "ok", "state=predicts-failure"},
+      {lun + "FAILED", "failed"},
+      {lun + "NOT_CONFIGURED", "not-configured"},
+      {lun + "INTERIM_RECOVERY", "degraded"},
+      {lun + "READY_FOR_RECOVERY", "ready-for-rebuild"},
+      {third + "REBUILDING", "rebuilding"},
+      {lun + "WRONG_DRIVE_REPLACED", "wrong-drive-replaced"},
+      {lun + "DRIVE_IMPROPERLY_CONNECTED", "drive-not-connected"},
+      {lun + "HARDWARE_IS_OVERHEATING", "overheating"},
+      {lun + "HARDWARE_HAS_OVERHEATED", "overheated"},
+      {lun + "EXPANDING", "expanding"},
+      {lun + "NOT_YET_AVAILABLE", "not-available"},
+      {lun + "QUEUED_FOR_EXPANSION", "expansion-queued"},
+      {lun + "DISABLED_FROM_SCSI_ID_CONFLICT", "id-conflict"},
+      {lun + "EJECTED", "ejected"},
+      {array + "HAS_ERASING_DRIVE", "erasing"},
+      {array + "HAS_INITIALIZING_LOGICAL_DRIVE", "initializing"},
+      {array + "HAS_INITIALIZING_LOGICAL_DRIVE", "initialization-queued"},
+      {lun + "ENCRYPTED_VOLUME_WITHOUT_KEY", "encrypted-without-key"},
+      {lun + "PLAINTEXT_VOLUME_REJECTED_IN_ENCRYPTING_MODE", "plaintext-rejected"},
+      {lun + "ENCRYPTION_MIGRATION", "encryption-migration"},
+      {lun + "ENCRYPTED_VOLUME_REKEYING", "rekeying"},
+      {lun + "ENCRYPTED_VOLUME_ENCRYPTION_OFF", "encryption-off"},
+      {lun + "VOLUME_ENCODE_REQUESTED", "encoding-requested"},
+      {lun + "ENCRYPTED_VOLUME_REKEY_REQUESTED", "rekeying-requested"},
+      {lun + "UNSUPPORTED_ON_THIS_CONTROLLER", "unsupported"},
+      {lun + "SED_LOCKED", "drives-locked"},
+      {array + "HAS_LOGICAL_DRIVE_WITH_SED_QUAL_STATUS", "drives-qualifying"},
+      {array + "HAS_LOGICAL_DRIVE_WITH_SED_QUAL_STATUS", "drives-not-qualified"},
+      {lun + "MANAGED_SED_LOCKED", "managed-drives-locked"},
+      {lun + "UNKNOWN", "unknown"},
+      {array + "HAS_FAILED_PHYSICAL_DRIVE", "ok", "state=failed"},
+      {array + "HAS_ERASING_DRIVE", "ok", "state=erasing"},
+      {array + "SPARE_DRIVE_SIZE_TOO_SMALL", "ok", "", "size=800"},
+      {first + "Drive 1I:1:4" + controller + ": FAILED", "ok", "", "state=failed"},
+      {array + "LOGICAL_DRIVES_NOT_CONTIGUOUS", "ok", "", "", "logical-drive drives=1-3 gap=24"},
+      {first + "LUN 1 ()" + controller + ": EXPANDING", "ok", "", "", "logical-drive drives=1-3 state=expanding"},
   };
-  for (const auto& [logical_drives, reason, spare] : cases) {
-    SCOPED_TRACE(std::string(logical_drives) + spare);
-    const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive", std::string("sas-drive ") + spare,
-                          "sas-drive", logical_drives};
+  for (const auto& [reason, state, drive, spare, more] : cases) {
+    SCOPED_TRACE(state + drive + spare + more);
+    const Machine machine{
+        "controller\nenclosure\nsas-drive\nsas-drive " + drive,    "sas-drive", "sas-drive " + spare, "sas-drive",
+        "logical-drive raid=5 drives=1-3 spares=4 state=" + state, more};
+    const Drives all = {"1I:1:1 SA01", "1I:1:2 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:5 SA01"};
     EXPECT_EQ(discovery(), reason.empty() ? all : Drives{all.back()});
-    EXPECT_NE(output.find(reason), std::string::npos) << output;
+    EXPECT_NE(output.find(reason + "\n"), std::string::npos) << output;
   }
 }
 
