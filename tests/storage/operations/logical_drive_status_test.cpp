@@ -68,6 +68,9 @@ TEST_F(LogicalDriveStatus, MarksTheDrivesThatAreRebuilt) {
     EXPECT_EQ(statuses, expected);
     read([](Configuration&, Status&) {});
   }
+  root->Reenumerate();
+  expect(read([](Configuration&, Status& s) { s = {.bUnitStatus = rebuilding}; }), {{ATTR_NAME_STATUS, "UNKNOWN"}});
+  expect(*Core::findDown<Schema::PhysicalDrive>(*root).at(0), {{ATTR_NAME_STATUS, "OK"}});  // a reply that was cut off
 }
 
 TEST_F(LogicalDriveStatus, TellsHowFarItsControllerIs) {

@@ -161,7 +161,7 @@ void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status)
   const std::uint64_t left = blocks_left(*status);
   if (word == ATTR_VALUE_STATUS_READY_FOR_RECOVERY) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, left);
   if (word == ATTR_VALUE_STATUS_QUEUED_FOR_EXPANSION) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, left);
-  if (word == ATTR_VALUE_STATUS_RECOVERING) mark_rebuilt_drives(drive, status);
+  if (word == ATTR_VALUE_STATUS_RECOVERING && is_whole(drive, *status)) mark_rebuilt_drives(drive, status);
   drive.Clear(ATTR_NAME_PARITY_INITIALIZATION_PERCENTAGE_EXTENDED);
   if (word == ATTR_VALUE_STATUS_RPI_IN_PROGRESS)
     if (const auto percent = percentDone(number_of(drive, ATTR_NAME_BLOCKS_PER_DRIVE), left))
