@@ -86,7 +86,7 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
 
 /// Whatever goes wrong on the second controller: the first one's drives are offered, and of the second's none whose
 /// array can't spare it or couldn't be read.
-TEST_F(DrivePackage, OffersNoDriveOfAnArrayWhateverCommandGoesWrong) {
+TEST_P(DisturbedPackage, OffersNoDriveOfAnArrayWhateverCommandGoesWrong) {
   constexpr const char* host = R"(
     controller
     enclosure

@@ -101,7 +101,7 @@ TEST_F(DrivePackage, OffersNoDriveThatIsNotWellNorWorksWithOneThatIsNot) {
 
 /// Whatever goes wrong on the second controller: the run ends, the first one's drives are offered, and of the second's
 /// own ones none that isn't well.
-TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
+TEST_P(DisturbedPackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
   constexpr const char* host = R"(
     controller
     enclosure
@@ -121,5 +121,7 @@ TEST_F(DrivePackage, OffersNoDriveForHealthyWhateverCommandGoesWrong) {
     for (const std::string& drive : offered) EXPECT_EQ(drive.find("BAD"), std::string::npos) << drive;
   });
 }
+
+INSTANTIATE_TEST_SUITE_P(Fault, DisturbedPackage, testing::Values(Fault::failed, Fault::cut_short, Fault::nonsense));
 
 }  // namespace

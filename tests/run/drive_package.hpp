@@ -59,10 +59,19 @@ class DrivePackage : public testing::Test {
     return drives;
   }
 
-  /// Has each command to a device that isn't among the undisturbed ones fail, come back cut short and as nonsense, a
-  /// discovery for each. `check` gets the command and the drives that were offered.
+  const TemporaryFolder folder;
+  std::string output;
+
+ private:
+  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
+};
+
+/// Each of its tests runs for every way in which a command can go wrong.
+class DisturbedPackage : public DrivePackage, public testing::WithParamInterface<simulator::Fault> {
+ protected:
+  /// Has each command to a device that isn't among the undisturbed ones go wrong, a discovery for each. `check` gets
+  /// the command and the drives that were offered.
   void disturb_all(const char* host, const std::set<std::string>& undisturbed, const auto& check) {
-    using simulator::Fault;
     using simulator::Passage;
     using Command = std::pair<std::string, simulator::Bytes>;
     const auto command_of = [](const Passage& passage) {
@@ -78,19 +87,12 @@ class DrivePackage : public testing::Test {
         if (!undisturbed.contains(passage.device)) commands.emplace(command_of(passage), passage);
     }
     EXPECT_GT(commands.size(), 30);
-    for (const auto& [command, passage] : commands)
-      for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
-        SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)));
-        const Machine machine{host};
-        machine->traffic.disturb(
-            fault, [&](const Passage& other) { return command_of(other) == command; }, 1000);
-        check(passage, discovery());
-      }
+    for (const auto& [command, passage] : commands) {
+      SCOPED_TRACE(testing::PrintToString(command));
+      const Machine machine{host};
+      machine->traffic.disturb(
+          GetParam(), [&](const Passage& other) { return command_of(other) == command; }, 1000);
+      check(passage, discovery());
+    }
   }
-
-  const TemporaryFolder folder;
-  std::string output;
-
- private:
-  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
 };
