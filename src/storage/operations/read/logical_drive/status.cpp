@@ -109,7 +109,7 @@ std::uint64_t number_of(const Schema::LogicalDrive& drive, std::string_view attr
 }
 
 Core::AttributeSource progress_of(const Schema::LogicalDrive& drive, const Reply<Status>& status) {
-  const std::string_view word = Schema::volumeStatus(status);
+  const std::string word = drive.getValueFor(ATTR_NAME_STATUS);
   const std::uint64_t left = blocks_left(*status);
   Core::AttributeSource progress;
   if (word == ATTR_VALUE_STATUS_RECOVERING) {
@@ -157,11 +157,11 @@ Core::AttributeSource publishProgress(Schema::LogicalDrive& drive, const Reply<S
 
 void publishStatusInfo(Schema::LogicalDrive& drive, const Reply<Status>& status) {
   publishProgress(drive, status);
-  const std::string_view word = Schema::volumeStatus(status);
+  const std::string word = drive.getValueFor(ATTR_NAME_STATUS);
   const std::uint64_t left = blocks_left(*status);
   if (word == ATTR_VALUE_STATUS_READY_FOR_RECOVERY) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_REBUILD, left);
   if (word == ATTR_VALUE_STATUS_QUEUED_FOR_EXPANSION) drive.Publish(ATTR_NAME_BLOCKS_LEFT_TO_EXPAND, left);
-  if (word == ATTR_VALUE_STATUS_RECOVERING && is_whole(drive, *status)) mark_rebuilt_drives(drive, status);
+  if (word == ATTR_VALUE_STATUS_RECOVERING) mark_rebuilt_drives(drive, status);
   drive.Clear(ATTR_NAME_PARITY_INITIALIZATION_PERCENTAGE_EXTENDED);
   if (word == ATTR_VALUE_STATUS_RPI_IN_PROGRESS)
     if (const auto percent = percentDone(number_of(drive, ATTR_NAME_BLOCKS_PER_DRIVE), left))
