@@ -18,6 +18,7 @@ struct ControllerQuirk {
     small_transformations,          ///< little memory is used while the layout of a logical drive changes
     no_cache_ratio,                 ///< reads and writes don't share its cache by a ratio
     no_maximum_temperature,         ///< it doesn't know how warm its drives may get
+    untold_vod,                     ///< it does volume-on-demand (VOD) without telling
   };
   std::string_view model;
   Kind kind;

@@ -306,6 +306,7 @@ TEST(ControllerFeatures, DependOnTheQuirksOfAFewModels) {
             "firmware=2.04"}});
   };
   check_each(false);
+  const auto known = Schema::controllerQuirks();
   Schema::controllerQuirks() = {{model, ControllerQuirk::firmware_204_unfit},
                                 {model, ControllerQuirk::settings_locked_unencrypted},
                                 {model, ControllerQuirk::surface_analysis_needs_update, 2.05f},
@@ -317,7 +318,7 @@ TEST(ControllerFeatures, DependOnTheQuirksOfAFewModels) {
            {ATTR_NAME_SURFACE_ANALYSIS_REQUIRES_FW_UPDATE, "FALSE"},
            {ATTR_NAME_TRANSFORMATION_CACHE_SIZE, "100000"}},
           "firmware=2.05"}});
-  Schema::controllerQuirks().clear();
+  Schema::controllerQuirks() = known;
 }
 
 TEST(ControllerFeatures, TellHowItReachesItsDrivesAndWhatItKnowsOfThem) {

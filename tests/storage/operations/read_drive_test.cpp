@@ -300,7 +300,7 @@ TEST(ReadDrive, TellsItsConditionAndWhyItFailed) {
     };
   };
   const auto failed = [](std::uint8_t reason) { return [=](DriveStatus& s) { s.bLastFailureReason = reason; }; };
-  Schema::controllerQuirks() = {{"vague model", Schema::ControllerQuirk::no_maximum_temperature}};
+  Schema::controllerQuirks().push_back({"vague model", Schema::ControllerQuirk::no_maximum_temperature});
   check_drive({
       {rotates(15049), {{ATTR_NAME_ROTATIONAL_SPEED, "15000"}}},
       {rotates(15050), {{ATTR_NAME_ROTATIONAL_SPEED, "15100"}}},
@@ -318,7 +318,7 @@ TEST(ReadDrive, TellsItsConditionAndWhyItFailed) {
        {{ATTR_NAME_NCQ_CAPABLE, "FALSE"}, {ATTR_NAME_NCQ_ENABLED, ""}, {ATTR_NAME_RPI_CAPABLE, "TRUE"}},
        {{ATTR_NAME_RAPID_PARITY_INITIALIZATION_SUPPORTED, "TRUE"}}},
   });
-  Schema::controllerQuirks().clear();
+  Schema::controllerQuirks().pop_back();
 }
 
 TEST(ReadDrive, TellsWhetherTheHostSeesIt) {

@@ -1,4 +1,4 @@
-// How a RAID controller is wired to its drives, and whether it measures its temperature.
+// How a RAID controller is wired to its drives.
 #include "storage/operations/read/controller/publishers.hpp"
 
 namespace Operations {
@@ -8,7 +8,6 @@ using Core::bit;
 namespace {
 
 using Page = payload::SENSE_FEATURE_PAGE_5_CONNECTIVITY_SUB_PAGE_1;
-using Background = payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1;
 
 constexpr FeatureFlag<Page> flags[] = {
     {names::ATTR_NAME_DUAL_DOMAIN_SUPPORTED, bit<&Page::bFlags, 0>, bit<&Identify::pbFeaturesSupported, 14>},
@@ -24,9 +23,6 @@ constexpr FeatureFlag<Page> flags[] = {
     {names::ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_SUPPORTED, bit<&Page::bFlags2, 1>, never},
     {names::ATTR_NAME_BOOT_CONNECTOR_SUPPORTED, bit<&Page::bFlags2, 4>, never},
 };
-constexpr FeatureFlag<Background> sensors[] = {{names::ATTR_NAME_BMIC_SENSOR_SUPPORTED,
-                                                bit<&Background::bMonitoringFlags, 1>,
-                                                bit<&Identify::dwExtraControllerFlags, 17>}};
 constexpr Core::Code rates[] = {{0, "NOT_SET"}, {8, "1G"}, {9, "3G"}, {10, "6G"}, {11, "12G"}, {12, "24G"}};
 constexpr Core::Rule<Page> rate_limits[] = {
     {names::ATTR_NAME_CONTROLLER_PORT_RATE_LIMIT_DEFAULT, Core::as_choice<&Page::bHighRateLimitDefault, rates>,
@@ -39,7 +35,6 @@ constexpr Core::Rule<Page> rate_limits[] = {
 
 void publishConnectivityInfo(const ControllerReplies& replies) {
   publish(replies, flags);
-  publish(replies, sensors);
   Core::publish(replies.controller, replies.page<Page>(), rate_limits);
 }
 

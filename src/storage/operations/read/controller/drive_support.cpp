@@ -19,25 +19,20 @@ constexpr FeatureFlag<Drives> drives[] = {
      bit<&Identify::dwEvenMoreControllerFlags, 9>},
     {names::ATTR_NAME_EXTENDED_DRIVE_DATA_SUPPORTED, bit<&Drives::bFlags2, 7>},
     {names::ATTR_NAME_DWC_UNCHANGED_SUPPORTED, bit<&Drives::bFlags3, 1>},
+};
+constexpr FeatureFlag<Drives> newer[] = {
     {names::ATTR_NAME_BIT14_MISCFLAGS_ID_PHYS_DRIVE_SUPPORT, bit<&Drives::bFlags2, 2>, never},
     {names::ATTR_NAME_DRIVE_WRITE_CACHE_POLICY_SUPPORT, bit<&Drives::bFlags2, 3>, never},
     {names::ATTR_NAME_DRIVE_LONG_PRODUCT_ID_SUPPORT, bit<&Drives::bFlags2, 6>, never},
 };
 
-using Arrays = payload::SENSE_FEATURE_PAGE_2_RAID_SUB_PAGE_1;
-constexpr FeatureFlag<Arrays> arrays[] = {{names::ATTR_NAME_4K_RAID_SUPPORTED, bit<&Arrays::bFlags2, 5>, never}};
-
-using Background = payload::SENSE_FEATURE_PAGE_4_BACKGROUND_SUB_PAGE_1;
-constexpr FeatureFlag<Background> background[] = {{names::ATTR_NAME_CONTROLLER_SANITIZE_SUPPORTED,
-                                                   bit<&Background::bFlags1, 2>,
-                                                   bit<&Identify::dwExtraControllerFlags, 11>}};
-
 }  // namespace
 
 void publishPhysicalDriveInfo(const ControllerReplies& replies) {
+  publish(replies, newer);
+  const bool is_told = !replies.senseFeatureSupported || replies.page<Drives>().PageHeader.bPageCode != 0;
+  if (!is_told) return;
   publish(replies, drives);
-  publish(replies, arrays);
-  publish(replies, background);
   // Only the maker's own controllers know the maker's own drives.
   replies.controller.PublishFlag(
       names::ATTR_NAME_DRIVE_AND_CARRIER_AUTHENTICATION_SUPPORT,

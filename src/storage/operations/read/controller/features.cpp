@@ -1,8 +1,10 @@
 // What a RAID controller can do: mostly flags of its feature pages.
 #include <cstdlib>
 
+#include "storage/core/capability_mask.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
+#include "storage/schema/controller_quirks.hpp"
 
 namespace Operations {
 
@@ -41,6 +43,53 @@ void publishOrthwickInfo(const ControllerReplies& replies) {
   using Page = payload::SENSE_FEATURE_PAGE_B_ORTHWICK_SUB_PAGE_1;
   replies.controller.PublishFlag(names::ATTR_NAME_SMR_VIRTUALIZATION_SUPPORTED,
                                  replies.supports(bit<&Page::bFlags1, 0>, never));
+}
+
+void publishControllerIOInfo(const ControllerReplies& replies) {
+  using Mask = Interface::StorageMod::GlobalCapabilityMaskClass;
+  using Page = payload::SENSE_FEATURE_PAGE_8_IO_SUB_PAGE_1;
+  constexpr FeatureFlag<Page> flags[] = {
+      {names::ATTR_NAME_FLEXIBLE_LATENCY_SCHEDULER_SUPPORTED, bit<&Page::bFlags, 0>,
+       bit<&Identify::dwEvenMoreControllerFlags, 30>},
+      {names::ATTR_NAME_IO_BYPASS_SUPPORTED, bit<&Page::bFlags, 1>,
+       [](const Identify& i) { return Mask::m_KestroPathSupport && bit<&Identify::dwEvenMoreControllerFlags, 17>(i); }},
+      {names::ATTR_NAME_IO_ACCEL_ADVANCED_WRITES_SUPPORTED, bit<&Page::bFlags, 3>, never},
+  };
+  if (replies.controller.support.isKestroArrayMode) publish(replies, flags);
+}
+
+void publishControllerMiscInfo(const ControllerReplies& replies) {
+  using Page = payload::SENSE_FEATURE_PAGE_C_MISC_SUB_PAGE_1;
+  constexpr FeatureFlag<Page> flags[] = {
+      {names::ATTR_NAME_SIGNED_FIRMWARE_REQUIRED, bit<&Page::bFlags2, 5>},
+      {names::ATTR_NAME_DIAGNOSTIC_MODE_ENABLED, bit<&Page::bFlags1, 0>, bit<&Identify::bControllerFlags, 1>},
+      {names::ATTR_NAME_DCACHE_ERROR_HANDLING_SUPPORTED, bit<&Page::bFlags2, 6>,
+       bit<&Identify::dwExtraControllerFlags, 20>},
+      {names::ATTR_NAME_ICACHE_ERROR_HANDLING_SUPPORTED, bit<&Page::bFlags2, 7>,
+       bit<&Identify::dwExtraControllerFlags, 21>},
+      {names::ATTR_NAME_CLEAR_NVRAM_SUPPORTED, bit<&Page::bFlags3, 0>, never},
+      {names::ATTR_NAME_FAMILY_ID_SUPPORTED, bit<&Page::bFlags3, 1>, never},
+      {names::ATTR_NAME_MISSING_DRIVE_COUNT_SUPPORTED, bit<&Page::bFlags3, 2>, never},
+      {names::ATTR_NAME_DEBUG_TOKEN_SUPPORTED, bit<&Page::bFlags3, 7>, never},
+      {names::ATTR_NAME_FLASH_CONTROLLER_ONCE, bit<&Page::bFlags3, 6>, never},
+      {names::ATTR_NAME_PERSISTENT_EVENT_LOG_SUPPORTED, bit<&Page::bFlags4, 0>, never},
+  };
+  constexpr FeatureFlag<Page> raid_flags[] = {
+      {names::ATTR_NAME_VOD_SUPPORTED, bit<&Page::bFlags2, 0>, bit<&Identify::pbFeaturesSupported, 2>},
+      {names::ATTR_NAME_VOD_ENABLED, bit<&Page::bFlags2, 0>, bit<&Identify::pbFeaturesSupported, 3>},
+      {names::ATTR_NAME_ACE_SUPPORTED, bit<&Page::bFlags2, 1>, bit<&Identify::pbFeaturesSupported, 4>},
+      {names::ATTR_NAME_ACE_ENABLED, bit<&Page::bFlags2, 1>, bit<&Identify::pbFeaturesSupported, 5>},
+      {names::ATTR_NAME_MOVE_LUN_SUPPORTED, bit<&Page::bFlags2, 3>, bit<&Identify::pbFeaturesSupported, 34>},
+      {names::ATTR_NAME_LUN_PROFILING_SUPPORTED, bit<&Page::bFlags2, 4>, bit<&Identify::pbFeaturesSupported, 36>},
+      {names::ATTR_NAME_FIRMWARE_SUPPORTS_INCONSISTENCY_EVENT_NOTIFICATION_CONTROL, bit<&Page::bFlags1, 4>,
+       bit<&Identify::dwEvenMoreControllerFlags, 4>},
+  };
+  publish(replies, flags);
+  if (!replies.controller.support.isKestroArrayMode) return;
+  publish(replies, raid_flags);
+  if (replies.senseFeatureSupported || !hasQuirk(replies.controller, Schema::ControllerQuirk::untold_vod)) return;
+  replies.controller.PublishFlag(names::ATTR_NAME_VOD_SUPPORTED, true);
+  replies.controller.PublishFlag(names::ATTR_NAME_VOD_ENABLED, true);
 }
 
 void publishControllerParamsInfo(const ControllerReplies& replies) {
@@ -139,10 +188,14 @@ void publishExpansionAbility(const ControllerReplies& replies) {
 void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishCacheInfo(replies);
   publishSoftwareRAIDInfo(replies);
+  publishRAIDSupport(replies);
   publishControllerBackupInfo(replies);
+  publishControllerIOInfo(replies);
   publishPhysicalDriveInfo(replies);
   publishPowerMode(replies);
   publishOrthwickInfo(replies);
+  publishBackgroundInfo(replies);
+  publishControllerMiscInfo(replies);
   publishConnectivityInfo(replies);
   publishCommandInfo(replies);
   publishOOBSupport(replies);

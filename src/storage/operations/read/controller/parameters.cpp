@@ -149,6 +149,7 @@ void publishParameterInfo(const ControllerReplies& replies, const Parameters& pa
   Schema::ArrayController& controller = replies.controller;
   publishPortModeInfo(controller, subsystem);
   Core::publish(controller, parameters, rules);
+  publishDriveWriteCache(replies, parameters);
   for (const std::string_view name :
        {names::ATTR_NAME_SURFACE_ANALYSIS_INCONSISTENCY_EVENT_NOTIFICATION, names::ATTR_NAME_RAID1_WRITE_BUFFERING,
         names::ATTR_NAME_FIRMWARE_REQUEST_COALESCING})

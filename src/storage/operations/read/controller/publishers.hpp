@@ -37,8 +37,11 @@ void publishConnectivityInfo(const ControllerReplies& replies);
 void publishEncryptionInfo(const ControllerReplies& replies);
 void publishEncryptionQueries(const ControllerReplies& replies);
 
-// What it can tell of its drives and do with them (drive_support.cpp).
+// What it can tell of its drives and do with them (drive_support.cpp), which arrays it makes of them (raid_support.cpp)
+// and what it does with both beside its work (background.cpp).
 void publishPhysicalDriveInfo(const ControllerReplies& replies);
+void publishRAIDSupport(const ControllerReplies& replies);
+void publishBackgroundInfo(const ControllerReplies& replies);
 
 // Whether it makes arrays of its drives or passes them on (controller_mode.cpp). On a controller that can do both, its
 // ports decide.
@@ -55,9 +58,10 @@ void publishAcceleratorInfo(const ControllerReplies& replies, const payload::CAC
 void publishCacheSizeInfo(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache, bool usable);
 void publishGreenBackupInfo(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache);
 
-// How it is set up (parameters.cpp).
+// How it is set up (parameters.cpp), with the write caches of its drives (drive_write_cache.cpp).
 void publishParameterInfo(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters,
                           const payload::SUBSYSTEM_PARAMETERS& subsystem);
+void publishDriveWriteCache(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters);
 
 // How it looks for errors on its drives while they are idle (surface_analysis.cpp).
 void publishSurfaceStatusInfo(const ControllerReplies& replies, const payload::SURFACE_STATUS& surface);
