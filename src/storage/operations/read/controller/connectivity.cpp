@@ -35,6 +35,7 @@ constexpr Core::Rule<Page> rate_limits[] = {
 
 void publishConnectivityInfo(const ControllerReplies& replies) {
   publish(replies, flags);
+  Core::clear(replies.controller, rate_limits);
   Core::publish(replies.controller, replies.page<Page>(), rate_limits);
 }
 
