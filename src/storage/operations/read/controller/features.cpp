@@ -187,6 +187,7 @@ void publishExpansionAbility(const ControllerReplies& replies) {
 /// In the order in which one can build on another.
 void publishControllerFeatureInfo(const ControllerReplies& replies) {
   publishCacheInfo(replies);
+  publishLUCacheSupport(replies);
   publishSoftwareRAIDInfo(replies);
   publishRAIDSupport(replies);
   publishControllerBackupInfo(replies);

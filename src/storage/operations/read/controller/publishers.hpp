@@ -51,11 +51,13 @@ bool hasNextMode(const Schema::ArrayController& controller);
 void publishNextModeInfo(const ControllerReplies& replies, const payload::CONTROLLER_PARAMETERS& parameters);
 void publishPortModeInfo(Schema::ArrayController& controller, const payload::SUBSYSTEM_PARAMETERS& subsystem);
 
-// Its cache: state and batteries (cache_status.cpp), with the sizes (cache_size.cpp); what backs it (backup_power.cpp).
+// Its cache: state and batteries (cache_status.cpp), with the sizes (cache_size.cpp); what backs it (backup_power.cpp);
+// the solid-state drives that can add to it (ssd_caching.cpp).
 // `usable`: the controller has a cache and can work with it.
 void publishAcceleratorInfo(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache,
                             const payload::SUBSYSTEM_PARAMETERS& subsystem);
 void publishCacheSizeInfo(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache, bool usable);
+void publishLUCacheSupport(const ControllerReplies& replies);
 void publishGreenBackupInfo(const ControllerReplies& replies, const payload::CACHE_CONFIG_STATUS& cache);
 
 // How it is set up (parameters.cpp), with the write caches of its drives (drive_write_cache.cpp).
