@@ -69,6 +69,10 @@ void publishDriveWriteCache(const ControllerReplies& replies, const payload::CON
 void publishSurfaceStatusInfo(const ControllerReplies& replies, const payload::SURFACE_STATUS& surface);
 void publishMNPStatusInfo(const ControllerReplies& replies, const payload::MNP_STATUS& status);
 
+// Which logical drives it makes (raid_levels.cpp).
+/// RAID levels, and below each the sizes that a stripe can have. A controller that passes its drives on offers none.
+Core::Capability getRaidCapability(Core::Device& device);
+
 // What it has made of its drives (drive_counts.cpp). This needs all below it read.
 void publishDriveTypeCounts(Schema::ArrayController& controller);
 

@@ -83,6 +83,7 @@ OperationReturn read_controller(Schema::ArrayController& controller, const Devic
 const Core::OperationRows rows = {{.name = names::OPERATION_READ_ARRAY_CONTROLLER_INFO,
                                    .kind = Kind::read,
                                    .perform = on<read_controller>,
+                                   .capability = getRaidCapability,
                                    .modifier = EnTypeModifier::twice}};
 
 }  // namespace
