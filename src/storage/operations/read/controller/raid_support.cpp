@@ -32,6 +32,8 @@ constexpr FeatureFlag<Page> arrays[] = {
      bit<&Identify::dwYetMoreControllerFlags, 0, false>},
     {names::ATTR_NAME_NWAY_MIRRORING_SUPPORTED, bit<&Page::dwRAIDLevelSupportBitmap, 10>,
      bit<&Identify::pbFeaturesSupported, 40>},
+    {names::ATTR_NAME_NWAY_MIRRORING_ENABLED, bit<&Page::dwRAIDLevelSupportBitmap, 10>,
+     bit<&Identify::pbFeaturesSupported, 41>},
     {names::ATTR_NAME_SPLIT_MIRROR_SUPPORTED, bit<&Page::bFlags, 6>, splits_mirrors<6>},
     {names::ATTR_NAME_ONLINE_SPLIT_MIRROR_SUPPORTED, bit<&Page::bFlags, 7>, splits_mirrors<38>},
     {names::ATTR_NAME_IS_QRV_SUPPORTED, keeps_double_parity, has_double_parity_code},
