@@ -101,7 +101,10 @@ Health DeviceBase::areParentsOk() const {
 Health DeviceBase::areAssociatesOk() const {
   const std::string use = is_drive(type()) ? getAttr(names::ATTR_NAME_DRIVE_TYPE) : "";
   const bool is_in_array = use == names::ATTR_VALUE_DRIVE_TYPE_DATA || use == names::ATTR_VALUE_DRIVE_TYPE_SPARE;
-  const auto is_array = [](const DeviceBase* associate) { return associate->isType(TypeArray); };
+  // What was last read of an array is still known when the controller doesn't tell of it any more.
+  const auto is_array = [](const DeviceBase* associate) {
+    return associate->isType(TypeArray) && associate->is_present();
+  };
   if (is_in_array && std::ranges::none_of(associates_, is_array)) return {false, "its array couldn't be read", this};
   return all_ok(associates_);
 }

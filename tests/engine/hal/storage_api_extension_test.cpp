@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "engine/hal/device_base.hpp"
 #include "tests/support/hardware.hpp"
 
 using namespace hal;
@@ -192,6 +193,18 @@ TEST(StorageApiExtension, RemembersWhatTheLibrarySaysUntilRefreshed) {
   }
   EXPECT_EQ(cache.hardware.calls,
             (std::vector<std::string>{"refresh ctrl", "refresh ", "reenumerate ctrl", "reenumerate "}));
+}
+
+/// The controller may have been looked at again, and not have told of its arrays.
+TEST(StorageApiExtension, VouchesForNoArrayThatIsGone) {
+  Cache cache;
+  cache.hardware.devices["drive"].attributes[names::ATTR_NAME_DRIVE_TYPE] = names::ATTR_VALUE_DRIVE_TYPE_DATA;
+  cache.hardware.add("array", names::ATTR_VALUE_TYPE_ARRAY, {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}});
+  DeviceBase drive("drive", &cache.api), array("array", &cache.api);
+  drive.addAssociate(array);
+  EXPECT_TRUE(drive.areAssociatesOk());
+  cache.hardware.devices.erase("array");
+  EXPECT_FALSE(drive.areAssociatesOk());
 }
 
 TEST(StorageApiExtension, NamesAdaptersByTheirKind) {
