@@ -1,4 +1,5 @@
 // Whole runs of a package for drives that are in arrays: what it lists, which it offers, and why not the others.
+#include "simulator/logical_drive.hpp"
 #include "tests/run/drive_package.hpp"
 
 namespace {
@@ -81,6 +82,36 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
     const Drives all = {"1I:1:1 SA01", "1I:1:2 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:5 SA01"};
     EXPECT_EQ(discovery(), reason.empty() ? all : Drives{all.back()});
     EXPECT_NE(output.find(reason + "\n"), std::string::npos) << output;
+  }
+}
+
+/// All was well when the drives were chosen. The first flash changes that.
+TEST_F(DrivePackage, FlashesNoFurtherDriveOnceTheArrayCannotSpareIt) {
+  std::ofstream(folder / "746469736b007653413032.bin") << "an image for drives, version SA02";
+  constexpr auto is_flash = [](const simulator::Passage& passage) { return simulator::bmic(0x36)(passage); };
+  const struct {
+    std::string_view drive, state;
+    std::ptrdiff_t flashes;
+  } cases[] = {{"", "", 4}, {"sas-drive-3", "", 1}, {"sas-drive-4", "", 1}, {"", "expanding", 1}};
+  for (const auto& [drive, state, flashes] : cases) {
+    SCOPED_TRACE(std::string(drive) + std::string(state));
+    const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
+                          "logical-drive raid=5 drives=1-3 spares=4"};
+    bool has_begun = false;
+    machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
+      has_begun = has_begun || is_flash(passage);
+      return false;
+    });
+    if (!drive.empty())
+      machine->device(drive).tells = [&](payload::PHYSICAL_DRIVE_STATUS& status) {
+        if (has_begun) status.bDeviceFlags = 0;
+      };
+    if (!state.empty())
+      machine->device<simulator::LogicalDrive>("logical-drive").tells = [&](auto&, auto& status) {
+        if (has_begun) status.bUnitStatus = 10;
+      };
+    call_package(esxi_flash, folder.path(), {"--silent", "--force"}, output);
+    EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), is_flash), flashes) << output;
   }
 }
 

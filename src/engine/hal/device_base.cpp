@@ -174,21 +174,24 @@ void DeviceBase::print(std::string& out, const std::string& indent) const {
 }
 
 void DeviceBase::refresh() {
-  Devices refreshed;
+  Devices refreshed = {this};
   refresh_devices(refreshed);
   if (is_present()) interface_->reenumerate(id_);
 }
 
 void DeviceBase::refresh_devices(Devices& refreshed) const {
   const auto refresh_once = [&](DeviceBase* device) {
-    if (device->is_present() && refreshed.insert(device).second) device->interface_->refresh(device->id_);
+    if (refreshed.insert(device).second && device->is_present()) device->interface_->refresh(device->id_);
   };
   for (DeviceBase* child : children_) {
     child->refresh_devices(refreshed);
     refresh_once(child);
   }
   for (DeviceBase* associate : associates_) {
-    // An array can be well while one of its logical drives is being rebuilt.
+    // An array can be well while a spare has failed, or while one of its logical drives is being rebuilt. That one says
+    // which drives are.
+    if (associate->isType(TypeArray))
+      for (DeviceBase* drive : associate->associates_) refresh_once(drive);
     for (DeviceBase* child : associate->children_) refresh_once(child);
     refresh_once(associate);
   }

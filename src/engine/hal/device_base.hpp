@@ -101,7 +101,7 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   std::string printTree() const;
 
   /// Has the hardware looked at again: this device, those below it, and the associates of all with what is directly
-  /// below them.
+  /// below them; and the drives of their arrays.
   void refresh();
 
   /// Gives a root a node that lives as long as the root, or until it is taken back. A thread that may outlast a run

@@ -126,22 +126,24 @@ TEST(DeviceTree, RefusesLinksThatMakeNoTree) {
 
 TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
   Hardware hardware;
-  for (const char* id : {"ctrl", "array", "lun", "port", "drive"}) hardware.add(id, "");
-  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), port("port", &hardware),
+  for (const char* id : {"ctrl", "lun", "spare", "drive"}) hardware.add(id, "");
+  hardware.add("array", names::ATTR_VALUE_TYPE_ARRAY);
+  FlashDeviceBase ctrl("ctrl", &hardware), array("array", &hardware), lun("lun", &hardware), spare("spare", &hardware),
       drive("drive", &hardware);
   ctrl.addChild(array).addChild(lun);
-  array.addAssociate(port);
+  array.addAssociate(spare);
   ctrl.addChild(drive).addAssociate(array);
   ctrl.refresh();
-  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh port", "refresh array", "refresh drive",
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh spare", "refresh array", "refresh drive",
                                                       "reenumerate ctrl"}));
   hardware.calls.clear();
   drive.refresh();
-  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh lun", "refresh array", "reenumerate drive"}));
+  EXPECT_EQ(hardware.calls,
+            (std::vector<std::string>{"refresh spare", "refresh lun", "refresh array", "reenumerate drive"}));
   hardware.calls.clear();
   for (const char* id : {"lun", "drive"}) hardware.devices.erase(id);
   drive.refresh();
-  EXPECT_EQ(hardware.calls, std::vector<std::string>{"refresh array"});
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh spare", "refresh array"}));
 }
 
 }  // namespace
