@@ -39,6 +39,7 @@ DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::D
                                  &Configuration::wOffsetToExtendedSpareAssignmentMap>(drive.configuration, units);
   roles.activeSpare = Schema::driveMap<&Status::pbBigActiveSpareMap, &Status::wOffsetToExtendedActiveSpareMap>(
       ask<SenseLogicalDriveStatusTrait>(controller, drive.number, result), units);
+  roles.spare |= roles.activeSpare;  // it holds data, whether it is listed as a spare or not
   if (Core::bit<&Configuration::bConfigurationFlags, 1>(*drive.configuration)) {
     const auto original = ask<SenseOriginalLogicalDriveConfigurationTrait>(controller, drive.number, result);
     if (original->wAssignedDrives != 0) roles.original = data_drives(original);

@@ -25,7 +25,7 @@ void put_set(Payload& reply, le16 Payload::*offset, std::uint16_t place, std::ui
 void set_up_drives(KestroArray& controller) {
   const struct {
     std::uint8_t number, data, spare, active_spare;
-  } drives[] = {{0, 0b0011, 0b1000, 0}, {2, 0b0100, 0b10000, 0b10000}};
+  } drives[] = {{0, 0b0011, 0b1000, 0}, {2, 0b0100, 0, 0b10000}};
   identity(controller).bConfiguredLogicalDrives = std::size(drives);
   controller.tells<Configuration>(drive_configuration, 0, 1).wAssignedDrives = 0;
   for (const auto& [number, data, spare, active_spare] : drives) {
