@@ -24,6 +24,12 @@ TEST_F(DrivePackage, ListsArraysWithTheDrivesThatTheyAreMadeOf) {
 A | 1I:1:1-3,9 1I:2:1 | 1I:2:2 | OK | 0 | 5 | DATA | OK |
 | | | | 1 | 50 | | EXPANDING |
 )");
+
+  const auto about_two = [](const simulator::Passage& asked) {
+    return simulator::bmic(0x15)(asked) && asked.block.at(2) < 2;
+  };
+  machine->traffic.disturb(simulator::Fault::timed_out, about_two, 1000);
+  EXPECT_NE(inventory().find("\nA | 1I:1:3,9 1I:2:1 +2 | 1I:2:2 |"), std::string::npos) << output;
 }
 
 /// The drives of an array that isn't well are left alone, its spares as well, and the run says what is to blame.

@@ -167,13 +167,18 @@ Place place_of(const DeviceBase& device) {
 template <class Device>
 using Listed = std::map<Place, Device*>;
 
-/// The drives that an array uses so, by their boxes: "1I:1:1-3,7 1I:2:1".
+/// The drives that an array uses so, by their boxes: "1I:1:1-3,7 1I:2:1". Behind them those whose place isn't known:
+/// "1I:1:1-3 +2".
 std::string members(const DeviceBase& array, std::string_view use) {
   std::map<std::pair<std::string, int>, std::set<int>> bays;
+  int elsewhere = 0;
   for (const DeviceBase* drive : array.getAssociates())
     if (is_drive(drive->type()) && drive->getAttr(names::ATTR_NAME_DRIVE_TYPE) == use) {
       const auto [slot, port, box, bay, id] = place_of(*drive);
-      bays[{port, box}].insert(bay);
+      if (port.empty())
+        ++elsewhere;
+      else
+        bays[{port, box}].insert(bay);
     }
   std::string text;
   for (const auto& [place, numbers] : bays) {
@@ -186,6 +191,7 @@ std::string members(const DeviceBase& array, std::string_view use) {
       first = next;
     }
   }
+  if (elsewhere != 0) text += (text.empty() ? "+" : " +") + std::to_string(elsewhere);
   return text;
 }
 
