@@ -1,5 +1,5 @@
 // Whole runs of a package for drives that are in arrays: what it lists, which it offers, and why not the others.
-#include "simulator/logical_drive.hpp"
+#include "simulator/kestro_array.hpp"
 #include "tests/run/drive_package.hpp"
 
 namespace {
@@ -91,31 +91,38 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
   }
 }
 
-/// All was well when the drives were chosen. The first flash changes that.
-TEST_F(DrivePackage, FlashesNoFurtherDriveOnceTheArrayCannotSpareIt) {
+/// All was well when the drives were chosen. While the first is flashed, which is in no array, something happens.
+TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
   std::ofstream(folder / "746469736b007653413032.bin") << "an image for drives, version SA02";
   constexpr auto is_flash = [](const simulator::Passage& passage) { return simulator::bmic(0x36)(passage); };
+  static constexpr auto fail = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+  static constexpr auto expand = [](auto&, payload::LOGICAL_DRIVE_STATUS& status) { status.bUnitStatus = 10; };
+  static constexpr auto count = [](const Machine& machine) -> std::uint8_t& {
+    auto& controller = machine->device<simulator::KestroArray>("controller");
+    return controller.tells<payload::IDENTIFY_CONTROLLER>(0x11).bConfiguredLogicalDrives;
+  };
   const struct {
-    std::string_view drive, state;
+    const char* event;
+    void (*happen)(const Machine& machine);
     std::ptrdiff_t flashes;
-  } cases[] = {{"", "", 4}, {"sas-drive-3", "", 1}, {"sas-drive-4", "", 1}, {"", "expanding", 1}};
-  for (const auto& [drive, state, flashes] : cases) {
-    SCOPED_TRACE(std::string(drive) + std::string(state));
-    const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
-                          "logical-drive raid=5 drives=1-3 spares=4"};
-    bool has_begun = false;
-    machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
-      has_begun = has_begun || is_flash(passage);
-      return false;
-    });
-    if (!drive.empty())
-      machine->device(drive).tells = [&](payload::PHYSICAL_DRIVE_STATUS& status) {
-        if (has_begun) status.bDeviceFlags = 0;
-      };
-    if (!state.empty())
-      machine->device<simulator::LogicalDrive>("logical-drive").tells = [&](auto&, auto& status) {
-        if (has_begun) status.bUnitStatus = 10;
-      };
+  } cases[] = {
+      {"none", [](const Machine&) {}, 6},
+      {"a drive fails", [](const Machine& machine) { machine->device("sas-drive-3").tells = fail; }, 2},
+      {"the spare fails", [](const Machine& machine) { machine->device("sas-drive-4").tells = fail; }, 2},
+      {"the array expands",
+       [](const Machine& machine) { machine->device<simulator::LogicalDrive>("logical-drive").tells = expand; }, 2},
+      {"the last drive becomes an array", [](const Machine& machine) { count(machine) = 0; }, 5},
+  };
+  for (const auto& [event, happen, flashes] : cases) {
+    SCOPED_TRACE(event);
+    const Machine machine{"controller\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
+                          "logical-drive raid=5 drives=1-3 spares=4\nlogical-drive drives=6"};
+    count(machine) = 0xFF;  // one less than there are
+    machine->traffic.disturb(simulator::Fault::refused,
+                             [&, is_first = true](const simulator::Passage& passage) mutable {
+                               if (is_flash(passage) && std::exchange(is_first, false)) happen(machine);
+                               return false;
+                             });
     call_package(esxi_flash, folder.path(), {"--silent", "--force"}, output);
     EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), is_flash), flashes) << output;
   }

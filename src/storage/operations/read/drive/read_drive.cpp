@@ -1,4 +1,5 @@
 // Reads what a drive behind a RAID controller is and how it is.
+#include "storage/operations/logical_drives.hpp"
 #include "storage/operations/read/drive/publishers.hpp"
 
 namespace Operations {
@@ -9,9 +10,19 @@ namespace {
 constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE, names::ATTR_NAME_TEMPERATURE_THRESHOLD,
                                           names::ATTR_NAME_MAXIMUM_TEMPERATURE, names::ATTR_NAME_BOOT_TARGET};
 
+/// Whether a logical drive is made of it, or may be: one that the controller left open.
+bool may_be_in_array(const Schema::PhysicalDrive& drive, Schema::ArrayController& controller) {
+  const LogicalDrives logical = find_logical_drives(controller);
+  OperationReturn result = logical.answer;
+  DriveRoles roles;
+  for (const LogicalDrives::Drive& each : logical.drives) roles |= roles_for(controller, each, result);
+  const std::uint16_t number = drive.physicalDriveNumber();
+  return !logical.areAll || !result || roles.data.contains(number) || roles.spare.contains(number);
+}
+
 /// It succeeds in any case: what is wrong with the drive, or with the answer, is the drive's status. Some publishers
 /// build on what those before them published.
-void read_drive(Schema::PhysicalDrive& drive) {
+void read_drive(Schema::PhysicalDrive& drive, const DeviceOperation& operation) {
   drive.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // should the read not get that far
   const auto controller = Core::findUp<Schema::ArrayController>(drive);
   if (!controller) return;
@@ -33,6 +44,10 @@ void read_drive(Schema::PhysicalDrive& drive) {
     publishCondition(reply);
   }
   publishUse(reply);
+  // Its discovery told what it is used for. Without one, somebody may have made an array of it since.
+  const bool is_read_alone = operation.getOperationContext().sourceDeviceId == drive.toString();
+  if (is_read_alone && !drive.isInArray() && may_be_in_array(drive, *controller))
+    drive.Publish(names::ATTR_NAME_DRIVE_TYPE, names::ATTR_VALUE_DRIVE_TYPE_DATA);
 }
 
 const Core::OperationRows rows = {{names::OPERATION_READ_PHYSICAL_DRIVE_INFO, Kind::read, on<read_drive>}};
