@@ -91,6 +91,8 @@ void publish_place(Core::AttributeSource& controller, std::string_view place, st
 /// Null when the controller doesn't answer.
 std::shared_ptr<Core::Device> working(const std::string& handle, std::string_view place, const std::string& id,
                                       unsigned run) {
+  // A controller that says it numbers more than that talks nonsense, and each number can cost a question.
+  static constexpr std::uint16_t most = 4096;
   constexpr std::uint16_t least_logical = 32, least_physical = 128;
   ConcreteBMICDevice adapter(handle, least_logical, least_physical);
   Questions questions;
@@ -98,10 +100,10 @@ std::shared_ptr<Core::Device> working(const std::string& handle, std::string_vie
   if (!identity) return nullptr;
   const Identify& reply = *identity;
 
-  const std::uint16_t logical = reply.wMaximumLogicalDevicesSupported,
-                      physical = reply.wMaximumPhysicalDevicesSupported;
-  auto controller = std::make_shared<Schema::ArrayController>(handle, logical ? logical : least_logical,
-                                                              physical ? physical : least_physical, id);
+  const auto limit = [](std::uint16_t told, std::uint16_t least) { return told == 0 ? least : std::min(told, most); };
+  auto controller =
+      std::make_shared<Schema::ArrayController>(handle, limit(reply.wMaximumLogicalDevicesSupported, least_logical),
+                                                limit(reply.wMaximumPhysicalDevicesSupported, least_physical), id);
   const bool has_features = ControllerReplies(*controller, identity).senseFeatureSupported;
   Schema::SenseFeature features;
   if (has_features) features = questions.ask<SenseFeaturePagesTrait>(adapter, run).result();
