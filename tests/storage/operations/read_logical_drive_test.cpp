@@ -1,7 +1,7 @@
 // What a controller tells of a logical drive, and what becomes of it when the drive is read.
 #include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
-#include "storage/operations/read/logical_drive/split_mirror.hpp"
+#include "storage/operations/read/logical_drive/publishers.hpp"
 #include "storage/schema/array.hpp"
 #include "tests/storage/operations/told_controller.hpp"
 

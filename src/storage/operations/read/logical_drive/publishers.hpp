@@ -37,5 +37,8 @@ void publishManagedSEDVolumeInfo(Schema::LogicalDrive& drive, const Status& stat
 void publishLogicalDriveType(Schema::LogicalDrive& drive);
 /// The other half of a mirror that was split; null when there is none.
 std::shared_ptr<Schema::LogicalDrive> mirrorPeerLogicalDriveFinder(Schema::LogicalDrive& drive);
+/// Whether two logical drives of the controller are still the halves of one mirror.
+bool isSplitMirrorSibling(const Core::AttributeSource& controller, const Schema::LogicalDrive& drive,
+                          const Schema::LogicalDrive& other);
 
 }  // namespace Operations
