@@ -217,13 +217,15 @@ TEST(ReadLogicalDrive, TellsHowItFitsItsController) {
 }
 
 /// Its drives are flashed when it seems to be well.
-TEST(ReadLogicalDrive, IsNotWellWhenAQuestionStaysOpen) {
-  for (const std::uint8_t question : {drive_configuration, drive_status}) {
+TEST(ReadLogicalDrive, IsNotWellWhenAQuestionStaysOpenOrItIsGone) {
+  constexpr std::uint8_t none = 0, questions[] = {drive_configuration, drive_status, none};
+  for (const std::uint8_t question : questions) {
     const Machine machine{"controller", raid5};
     const auto root = read(machine);
     const auto drive = Core::findDown<Schema::LogicalDrive>(*root).at(0);
     EXPECT_EQ(value_of(*drive, ATTR_NAME_STATUS), "OK");
     machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(question), 100);
+    if (question == none) configuration([](Configuration& c) { c = {}; })(machine->device<KestroArray>("controller"));
     Core::DeviceOperation operation(OPERATION_READ_LOGICAL_DRIVE_INFO);
     EXPECT_FALSE(drive->perform(operation));
     EXPECT_EQ(value_of(*drive, ATTR_NAME_STATUS), "UNKNOWN");

@@ -37,12 +37,14 @@ void publish_boot_target(Schema::LogicalDrive& drive) {
 
 /// Some publishers build on what those before them published.
 void publish_all(Schema::LogicalDrive& drive, OperationReturn& result) {
-  if (const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(drive, result)) {
-    publishIdentity(drive, *configuration);
-    publishSizeInfo(drive, *configuration);
-    publishAcceleratorInfo(drive, *configuration);
-    publishStripeInfo(drive, *configuration);
-  }
+  const auto configuration = ask<SenseLogicalDriveConfigurationTrait>(drive, result);
+  // The controller tells of one that it doesn't have any more, too, as if all were well.
+  if (configuration->wAssignedDrives == 0) result.Fail(ATTR_VALUE_STATUS_FAILURE);
+  if (!result) return;
+  publishIdentity(drive, *configuration);
+  publishSizeInfo(drive, *configuration);
+  publishAcceleratorInfo(drive, *configuration);
+  publishStripeInfo(drive, *configuration);
   const auto status = ask<SenseLogicalDriveStatusTrait>(drive, result);
   if (!status) return;
   publishStatusInfo(drive, status);
