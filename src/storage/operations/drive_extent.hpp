@@ -6,22 +6,22 @@
 
 namespace Operations {
 
+/// The number of blocks in a field of 32 bits. One that doesn't fit stands in a longer field, if the device has that.
+constexpr std::uint64_t blocks_in(le32 field, le64 longer, bool hasLonger = true) {
+  return hasLonger && field == 0xFFFFFFFF ? longer.value() : field.value();
+}
+
 /// In blocks.
 struct DriveExtent {
   std::uint64_t offset, length;
 };
 
-/// The fields have 32 bits. Controllers that know larger drives have longer ones for what doesn't fit.
 inline DriveExtent extent_on_each_drive(Core::Device& belowController,
                                         const payload::LOGICAL_DRIVE_CONFIG& configuration) {
-  constexpr std::uint32_t too_large = 0xFFFFFFFF;
   const bool extended =
       Schema::controllerHas(belowController, names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);
-  const auto blocks = [&](le32 value, le64 longer) {
-    return extended && value == too_large ? longer.value() : std::uint64_t{value};
-  };
-  return {blocks(configuration.dwDataOffset, configuration.qwExtendedOffsetToData),
-          blocks(configuration.dwBlocksPerDrive, configuration.qwExtendedBlocksPerDrive)};
+  return {blocks_in(configuration.dwDataOffset, configuration.qwExtendedOffsetToData, extended),
+          blocks_in(configuration.dwBlocksPerDrive, configuration.qwExtendedBlocksPerDrive, extended)};
 }
 
 }  // namespace Operations

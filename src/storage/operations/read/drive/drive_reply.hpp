@@ -6,6 +6,7 @@
 //   }
 #pragma once
 
+#include "storage/operations/drive_extent.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/physical_drive.hpp"
 
@@ -28,9 +29,8 @@ struct DriveReply {
            interface().starts_with(names::ATTR_VALUE_INTERFACE_NVME_SSD);
   }
   std::uint64_t totalBlocks() const {
-    const bool too_many = status.dwTotalBlocks == 0xFFFFFFFF &&
-                          controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED);
-    return too_many ? status.qwBIGTotalBlockCount.value() : status.dwTotalBlocks.value();
+    return blocks_in(status.dwTotalBlocks, status.qwBIGTotalBlockCount,
+                     controllerHas(names::ATTR_NAME_GREATER_THAN_2TIB_PHYSICAL_DRIVES_SUPPORTED));
   }
 };
 

@@ -10,9 +10,8 @@ namespace {
 
 using Conversion::toNumber;
 
-constexpr auto useable_blocks = [](const Configuration& c) -> std::uint64_t {
-  constexpr std::uint32_t too_many = 0xFFFFFFFF;
-  return c.dwBlocksOnVolume == too_many ? c.qwBigBlocksInLogicalDrive.value() : c.dwBlocksOnVolume.value();
+constexpr auto useable_blocks = [](const Configuration& c) {
+  return blocks_in(c.dwBlocksOnVolume, c.qwBigBlocksInLogicalDrive);
 };
 /// What lies on one drive before the data goes on on the next.
 constexpr auto strip_kb = [](const Configuration& c) {

@@ -1,5 +1,6 @@
 // How a logical drive is, and its drives with it. The engine flashes them only while it is OK.
 #include "storage/common/conversion.hpp"
+#include "storage/operations/drive_extent.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
 #include "storage/schema/drive_map.hpp"
 #include "storage/schema/drive_table.hpp"
@@ -56,9 +57,7 @@ void publish_encryption(Schema::LogicalDrive& drive, const Status& status) {
 }
 
 std::uint64_t blocks_left(const Status& status) {
-  constexpr std::uint32_t too_many = 0xFFFFFFFF;
-  const bool is_longer = status.dwBlocksLeftToRecover == too_many && status.qwBigBlocksLeftToRecover != 0;
-  return is_longer ? status.qwBigBlocksLeftToRecover.value() : status.dwBlocksLeftToRecover.value();
+  return blocks_in(status.dwBlocksLeftToRecover, status.qwBigBlocksLeftToRecover, status.qwBigBlocksLeftToRecover != 0);
 }
 
 /// A logical drive that takes part in caching by solid-state drives is of no use to a controller that can't do that.
