@@ -8,6 +8,7 @@
 #pragma once
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "base/reply.hpp"
@@ -16,43 +17,30 @@ namespace Schema {
 
 class DriveMap {
  public:
-  bool contains(std::size_t drive) const { return drive < drives_.size() && drives_[drive]; }
-  bool empty() const { return size() == 0; }
-
-  /// How many drives are in the set.
-  std::size_t size() const { return static_cast<std::size_t>(std::ranges::count(drives_, true)); }
-
+  bool contains(std::size_t drive) const { return drives_.contains(drive); }
+  bool empty() const { return drives_.empty(); }
+  std::size_t size() const { return drives_.size(); }
   /// In ascending order.
-  std::vector<std::uint16_t> numbers() const {
-    std::vector<std::uint16_t> numbers;
-    for (std::size_t drive = 0; drive < drives_.size(); ++drive)
-      if (drives_[drive]) numbers.push_back(static_cast<std::uint16_t>(drive));
-    return numbers;
-  }
+  std::vector<std::uint16_t> numbers() const { return {drives_.begin(), drives_.end()}; }
 
   /// Whether both have a drive in common.
   bool overlaps(const DriveMap& other) const {
-    return std::ranges::any_of(numbers(), [&](std::uint16_t drive) { return other.contains(drive); });
+    return std::ranges::any_of(drives_, [&](std::size_t drive) { return other.contains(drive); });
   }
-  bool operator==(const DriveMap& other) const { return numbers() == other.numbers(); }
+  bool operator==(const DriveMap& other) const = default;
 
-  void insert(std::size_t drive) {
-    drives_.resize(std::max(drives_.size(), drive + 1));
-    drives_[drive] = true;
-  }
-
+  void insert(std::size_t drive) { drives_.insert(drive); }
   DriveMap& operator|=(const DriveMap& other) {
-    for (const std::uint16_t drive : other.numbers()) insert(drive);
+    drives_.insert(other.drives_.begin(), other.drives_.end());
     return *this;
   }
   DriveMap& operator-=(const DriveMap& other) {
-    for (const std::uint16_t drive : other.numbers())
-      if (drive < drives_.size()) drives_[drive] = false;
+    std::erase_if(drives_, [&](std::size_t drive) { return other.contains(drive); });
     return *this;
   }
 
  private:
-  std::vector<bool> drives_;
+  std::set<std::size_t> drives_;
 };
 
 /// The drives of a set that begins at `start`. Those that the reply doesn't reach aren't in it.
