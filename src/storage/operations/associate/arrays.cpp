@@ -12,7 +12,7 @@ using Core::Listing;
 
 void link(Core::Device& device, std::string_view name, Listing listing, const Schema::DriveMap& drives) {
   const auto controller = Core::findUp<Schema::ArrayController>(device);
-  if (!controller) return;
+  if (!controller || drives.empty()) return;
   Core::buildAssociation<Schema::PhysicalDrive>(
       device, name, listing, *controller,
       [&](const Schema::PhysicalDrive& drive) { return drives.contains(drive.physicalDriveNumber()); });
