@@ -35,8 +35,9 @@ DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::D
   };
   DriveRoles roles{.data = data_drives(drive.configuration)};
   if (roles.data.size() != drive.configuration->wAssignedDrives) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
-  roles.spare = Schema::driveMap<&Configuration::pbBigSpareAssignmentMap,
-                                 &Configuration::wOffsetToExtendedSpareAssignmentMap>(drive.configuration, units);
+  roles.spare =
+      Schema::driveMap<&Configuration::pbBigSpareAssignmentMap, &Configuration::wOffsetToExtendedSpareAssignmentMap>(
+          drive.configuration, units);
   roles.activeSpare = Schema::driveMap<&Status::pbBigActiveSpareMap, &Status::wOffsetToExtendedActiveSpareMap>(
       ask<SenseLogicalDriveStatusTrait>(controller, drive.number, result), units);
   roles.spare |= roles.activeSpare;  // it holds data, whether it is listed as a spare or not

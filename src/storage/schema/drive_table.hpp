@@ -1,5 +1,6 @@
-// Values in a controller's reply, one for each drive. The first drives have theirs in a field of the reply. A controller
-// with more has them all behind the reply's fixed part, where they can be wider, and another field says where:
+// Values in a controller's reply, one for each drive. The first drives have theirs in a field of the reply. A
+// controller with more has them all behind the reply's fixed part, where they can be wider, and another field says
+// where:
 //
 //   constexpr DriveTable<&Surface::pbBigSurfaceAnalysisStatus, &Surface::dwOffsetToExtendedSurfaceAnalysisStatus, le16>
 //       states;

@@ -86,16 +86,15 @@ OperationReturn discover(Core::Device& parent) {
 
   for (std::uint16_t drive = 0; drive < std::max<std::uint16_t>(units, 128); ++drive) {
     if (!belongs(drive)) continue;
-    const bool active = roles.activeSpare.contains(drive),
-               transient = roles.original.contains(drive) && !roles.data.contains(drive) &&
-                           !roles.spare.contains(drive) && !active;
+    const auto role = role_of(drive, roles);
+    const bool transient = !role && roles.original.contains(drive);
     const bool idle = present.contains(drive) ? !no_disks.contains(drive) : installed.contains(drive);
-    const auto role = transient ? std::optional(PhysicalDrive::data) : role_of(drive, roles);
-    if (!role && !idle) continue;
-    const auto found =
-        std::make_shared<PhysicalDrive>(controller.physicalDevices().find(drive), drive, role.value_or(otherwise));
+    if (!role && !transient && !idle) continue;
+    const auto found = std::make_shared<PhysicalDrive>(controller.physicalDevices().find(drive), drive,
+                                                       transient ? PhysicalDrive::data : role.value_or(otherwise));
     if (transient) found->PublishFlag(names::ATTR_NAME_TRANSIENT_DATA_DRIVE, true);
-    if (role == PhysicalDrive::spare) found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, active);
+    if (role == PhysicalDrive::spare)
+      found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, roles.activeSpare.contains(drive));
     parent.receive(found);
   }
   find_unsuitable_drives(controller, parent, belongs);
