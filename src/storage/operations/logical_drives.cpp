@@ -19,11 +19,7 @@ LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
   return found;
 }
 
-DriveRoles& DriveRoles::operator|=(const DriveRoles& other) {
-  for (const auto set : {&DriveRoles::data, &DriveRoles::spare, &DriveRoles::activeSpare, &DriveRoles::original})
-    this->*set |= other.*set;
-  return *this;
-}
+namespace {
 
 DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::Drive& drive, OperationReturn& result) {
   using Configuration = payload::LOGICAL_DRIVE_CONFIG;
@@ -45,6 +41,18 @@ DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::D
     const auto original = ask<SenseOriginalLogicalDriveConfigurationTrait>(controller, drive.number, result);
     if (original->wAssignedDrives != 0) roles.original = data_drives(original);
   }
+  return roles;
+}
+
+}  // namespace
+
+std::map<std::uint16_t, DriveRoles> find_drive_roles(Schema::ArrayController& controller, OperationReturn& result) {
+  const LogicalDrives logical = find_logical_drives(controller);
+  result = logical.answer;
+  if (!logical.areAll) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+  std::map<std::uint16_t, DriveRoles> roles;
+  for (const LogicalDrives::Drive& drive : logical.drives)
+    roles.emplace(drive.number, roles_for(controller, drive, result));
   return roles;
 }
 

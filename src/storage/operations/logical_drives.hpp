@@ -1,6 +1,8 @@
 // The logical drives that a RAID controller is set up with, and the drives that they are made of.
 #pragma once
 
+#include <map>
+
 #include "storage/operations/operation.hpp"
 #include "storage/schema/drive_map.hpp"
 
@@ -19,16 +21,15 @@ struct LogicalDrives {
 
 LogicalDrives find_logical_drives(Schema::ArrayController& controller);
 
-/// What the drives do for a logical drive, or for several.
+/// What the drives do for a logical drive.
 struct DriveRoles {
   Schema::DriveMap data, spare, activeSpare;
   Schema::DriveMap original;  ///< of one whose layout is being changed: its data drives before that
-
-  DriveRoles& operator|=(const DriveRoles& other);
 };
 
-/// Fails when the controller doesn't tell them all.
-DriveRoles roles_for(Schema::ArrayController& controller, const LogicalDrives::Drive& drive, OperationReturn& result);
+/// For each logical drive, by its number. Fails when the controller leaves any of it open: any drive may be in use
+/// then.
+std::map<std::uint16_t, DriveRoles> find_drive_roles(Schema::ArrayController& controller, OperationReturn& result);
 
 /// Whether a question that failed was answered all the same: there is nothing of the kind.
 inline bool is_refused(const BmicCommand& question) {

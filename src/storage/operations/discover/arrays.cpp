@@ -20,19 +20,17 @@ Array::Drives& array_with(const DriveMap& data, std::vector<Array::Drives>& arra
 /// Either all arrays are known or none: a drive whose array isn't known is left alone, and one is well only when all
 /// its logical drives are.
 OperationReturn discover_arrays(Schema::ArrayController& controller) {
-  const LogicalDrives logical = find_logical_drives(controller);
-  OperationReturn result = logical.answer;
-  if (!logical.areAll) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+  OperationReturn result;
   std::vector<Array::Drives> arrays;
   DriveMap in_use;
-  for (const LogicalDrives::Drive& drive : logical.drives) {
-    const DriveRoles roles = roles_for(controller, drive, result);
+  for (const auto& [number, roles] : find_drive_roles(controller, result)) {
     Array::Drives& array = array_with(roles.data, arrays);
-    array.logical.insert(drive.number);
+    array.logical.insert(number);
     array.data |= roles.data;
     array.spare |= roles.spare;
     array.transientData |= roles.original;
-    for (const DriveMap& used : {roles.data, roles.spare, roles.activeSpare}) in_use |= used;
+    in_use |= roles.data;
+    in_use |= roles.spare;
   }
   if (!result) return result;
   for (Array::Drives& array : arrays) array.transientData -= in_use;

@@ -15,22 +15,21 @@ using Schema::driveMap;
 using Schema::PhysicalDrive;
 using Identify = payload::IDENTIFY_CONTROLLER;
 
+/// For all logical drives together.
 struct Roles : DriveRoles {
   DriveMap dataOfArray, spareOfArray;  ///< of arrays without logical drives
-  bool areAll = true;                  ///< whether the controller told which drives belong to logical drives
 };
 
 Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
-  const LogicalDrives logical = find_logical_drives(controller);
-  result = logical.answer;
   Roles roles;
-  for (const LogicalDrives::Drive& drive : logical.drives) roles |= roles_for(controller, drive, result);
+  for (const auto& [number, each] : find_drive_roles(controller, result))
+    for (const auto set : {&DriveRoles::data, &DriveRoles::spare, &DriveRoles::activeSpare, &DriveRoles::original})
+      roles.*set |= each.*set;
   for (const auto& array : Core::findDown<Schema::Array>(controller, Core::Stale::included)) {
     if (!array->drives().logical.empty()) continue;
     roles.dataOfArray |= array->drives().data;
     roles.spareOfArray |= array->drives().spare;
   }
-  roles.areAll = logical.areAll && result;
   return roles;
 }
 
@@ -82,7 +81,7 @@ OperationReturn discover(Core::Device& parent) {
       driveMap<&Identify::pbBigDrivePresentMap, &Identify::wOffsetToExtendedDrivePresentMap>(identify, units);
   const auto no_disks = driveMap<&Identify::pbBigNonDiskMap, &Identify::wOffsetToExtendedNonDiskMap>(identify, units);
   // Any drive may belong to a logical drive that the controller left open.
-  const auto otherwise = roles.areAll ? type_without_role(controller) : PhysicalDrive::data;
+  const auto otherwise = result ? type_without_role(controller) : PhysicalDrive::data;
 
   for (std::uint16_t drive = 0; drive < std::max<std::uint16_t>(units, 128); ++drive) {
     if (!belongs(drive)) continue;

@@ -12,12 +12,12 @@ constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE, 
 
 /// Whether a logical drive is made of it, or may be: one that the controller left open.
 bool may_be_in_array(const Schema::PhysicalDrive& drive, Schema::ArrayController& controller) {
-  const LogicalDrives logical = find_logical_drives(controller);
-  OperationReturn result = logical.answer;
-  DriveRoles roles;
-  for (const LogicalDrives::Drive& each : logical.drives) roles |= roles_for(controller, each, result);
+  OperationReturn result;
+  const auto roles = find_drive_roles(controller, result);
   const std::uint16_t number = drive.physicalDriveNumber();
-  return !logical.areAll || !result || roles.data.contains(number) || roles.spare.contains(number);
+  return !result || std::ranges::any_of(roles, [&](const auto& each) {
+    return each.second.data.contains(number) || each.second.spare.contains(number);
+  });
 }
 
 /// It succeeds in any case: what is wrong with the drive, or with the answer, is the drive's status. Some publishers
