@@ -9,8 +9,8 @@
 
 namespace Interface::SysMod::Command {
 
-/// Which way the data goes, seen from the host. 1 and 3 also occur, in commands without data.
-enum class EnTransferType : std::uint32_t { In = 0, Out = 2, InOut = 4, None = 5 };
+/// Which way the data goes, seen from the host. Message: there is none, and the controller itself is spoken to.
+enum class EnTransferType : std::uint32_t { In = 0, Out = 2, Message = 3, InOut = 4, None = 5 };
 
 /// How a command ended, as far as it reached a device. One that didn't may carry no status at all: that it was sent is
 /// said by the call that sent it.

@@ -192,6 +192,12 @@ class SCSIExitSanitizeFailure : public ScsiCommand {
   SCSIExitSanitizeFailure() : ScsiCommand({0x48, 0x80 | 0x1F, 0, 0, 0, 0, 0, 0, 0, 0}) {}
 };
 
+/// Has a controller look for its devices.
+class CISSScan : public ScsiCommand {
+ public:
+  CISSScan() : ScsiCommand({2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, EnTransferType::Message) {}
+};
+
 /// Reads blocks from any address on. It fails unless the caller's buffer holds whole blocks.
 class SCSIReadBlocks : public ScsiCommand {
  public:

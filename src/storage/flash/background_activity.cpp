@@ -1,4 +1,5 @@
 // Has a controller pause its work in the background while something behind it is flashed, and go on afterwards.
+#include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/flash_filters.hpp"
 #include "storage/operations/operation.hpp"
 
@@ -14,19 +15,15 @@ Core::Capability choices(Core::Device&) {
   Core::Capability& state = root.Subscribe(CapabilityClass(names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE));
   state.Subscribe(CapabilityInstance(names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE));
   state.Subscribe(CapabilityInstance(names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE));
-  Core::Capability& hotplug = root.Subscribe(CapabilityClass(names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
-  hotplug.Subscribe(CapabilityInstance(names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE, true));
-  hotplug.Subscribe(CapabilityInstance(names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_FALSE));
+  offerSwitch(root, names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS, true);
   return root;
 }
 
 /// It succeeds although the controller refuses: a pause is a courtesy.
 OperationReturn switch_activity(Schema::ArrayController& controller, const DeviceOperation& operation) {
-  constexpr std::string_view state = names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE,
-                             hotplug = names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS;
+  constexpr std::string_view state = names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE;
   if (!operation.hasArgument(state)) return argument_missing(state);
-  const bool without_hotplug = !operation.hasArgument(hotplug) ||
-                               operation.getArgValue(hotplug) == names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE;
+  const bool without_hotplug = isSwitchedOn(operation, names::ATTR_NAME_DISABLE_HOTPLUG_EVENTS);
   if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE)
     NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug ? 1 : 0)(controller);
   else if (operation.getArgValue(state) == names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE)

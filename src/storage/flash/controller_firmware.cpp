@@ -32,15 +32,10 @@ Core::Capability choices(Core::Device& device) {
   const auto add_buffer = [](Core::Capability& parent) {
     parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open)).Subscribe(CapabilityInstance(0));
   };
-  const auto add_file = [](Core::Capability& parent) {
-    parent.Subscribe(argument(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE, open))
-        .Subscribe(CapabilityInstance("", true));
-  };
-
   Core::Capability root;
   if (!ArrayController::IsOFARunning(device)) {
     add_buffer(root);
-    add_file(root);
+    offerImageFile(root);
   }
   if (device.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY,
                                names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL) &&
@@ -51,7 +46,7 @@ Core::Capability choices(Core::Device& device) {
   }
   Core::Capability& flash = root.Subscribe(argument(names::ATTR_NAME_CMD, text, closed))
                                 .Subscribe(CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
-  add_file(flash);
+  offerImageFile(flash);
   add_buffer(flash);
   return root;
 }
@@ -84,21 +79,20 @@ void write(ArrayController& controller, const DeviceOperation& operation, Operat
   if (!written) result.Publish(names::ATTR_NAME_COMMAND_NAME, "Flash Controller Firmware");
 }
 
-void flash_image(ArrayController& controller, const DeviceOperation& operation, host::ConstBytes image, bool from_file,
-                 OperationReturn& result) {
-  if (image.size() > 0xFFFF * segment_size)
+void flash_image(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
+  const ImageArgument image(operation, result);
+  if (image.bytes().size() > 0xFFFF * segment_size)
     result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID,
                 {{names::ATTR_NAME_ARGUMENT_NAME,
-                  from_file ? names::ATTR_NAME_FIRMWARE_FILE_NAME : names::ATTR_NAME_BUFFER_ADDRESS}});
+                  image.is_file() ? names::ATTR_NAME_FIRMWARE_FILE_NAME : names::ATTR_NAME_BUFFER_ADDRESS}});
   if (!result) return;
   const ActivityPause pause(controller);
   NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
-  collect(controller, image, result);
+  collect(controller, image.bytes(), result);
   if (result) write(controller, operation, result);
-  if (from_file) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
+  if (image.is_file()) NoTransferControllerCommand<FreeCollectedBufferTrait>()(controller);
 }
 
-/// Takes the image from memory or from a file.
 OperationReturn flash(ArrayController& controller, const DeviceOperation& operation) {
   OperationReturn result;
   const std::string& command = operation.getArgValue(names::ATTR_NAME_CMD);
@@ -107,13 +101,8 @@ OperationReturn flash(ArrayController& controller, const DeviceOperation& operat
                 {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING}});
   } else if (!command.empty() && command != names::ATTR_VALUE_CMD_SIMPLE_FLASH) {
     result.Fail(names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
-  } else if (operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS)) {
-    flash_image(controller, operation, imageArgument(operation, result), false, result);
-  } else if (operation.hasArgument(names::ATTR_NAME_FIRMWARE_FILE_NAME)) {
-    const auto image = ReadFileData(operation.getArgValue(names::ATTR_NAME_FIRMWARE_FILE_NAME), result);
-    flash_image(controller, operation, image, true, result);
   } else {
-    return argument_missing(names::ATTR_NAME_FIRMWARE_FILE_NAME);
+    flash_image(controller, operation, result);
   }
   return result;
 }

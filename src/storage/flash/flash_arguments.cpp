@@ -6,15 +6,9 @@
 
 namespace Operations {
 
-host::ConstBytes imageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result) {
-  const auto image = operation.getArgAnyValue(names::ATTR_NAME_BUFFER_ADDRESS).get<host::ConstBytes>();
-  if (image.empty())
-    result.Fail(operation.hasArgument(names::ATTR_NAME_BUFFER_ADDRESS) ? names::ATTR_VALUE_STATUS_ARGUMENT_INVALID
-                                                                       : names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
-                {{names::ATTR_NAME_ARGUMENT_NAME, names::ATTR_NAME_BUFFER_ADDRESS}});
-  return image;
-}
+namespace {
 
+/// Empty when it can't be read, and the result tells why.
 std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationReturn& result) {
   errno = 0;
   std::error_code error;
@@ -27,6 +21,38 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
               {{names::ATTR_NAME_OPERATION_FAILURE_REASON, names::ATTR_VALUE_OPERATION_FAILURE_REASON_FILE_READ_ERROR},
                {names::ATTR_NAME_OPERATION_FAILURE_REASON_ERRNO, error ? error.value() : errno}});
   return {};
+}
+
+}  // namespace
+
+ImageArgument::ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result) {
+  constexpr std::string_view memory = names::ATTR_NAME_BUFFER_ADDRESS, file = names::ATTR_NAME_FIRMWARE_FILE_NAME;
+  if (operation.hasArgument(memory)) {
+    bytes_ = operation.getArgAnyValue(memory).get<host::ConstBytes>();
+    if (bytes_.empty())
+      result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{names::ATTR_NAME_ARGUMENT_NAME, memory}});
+  } else if (operation.hasArgument(file)) {
+    bytes_ = file_ = ReadFileData(operation.getArgValue(file), result);
+  } else {
+    result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, file}});
+  }
+}
+
+void offerImageFile(Core::Capability& parent) {
+  parent
+      .Subscribe(Core::CapabilityClass(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE,
+                                       names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE,
+                                       names::ATTR_VALUE_INSTANCE_RANGE_OPEN))
+      .Subscribe(Core::CapabilityInstance("", true));
+}
+
+void offerSwitch(Core::Capability& parent, std::string_view argument, bool usual) {
+  Core::Capability& choice = parent.Subscribe(Core::CapabilityClass(argument));
+  for (const bool value : {true, false}) {
+    Core::AttributeSource text;
+    text.PublishFlag(argument, value);
+    choice.Subscribe(Core::CapabilityInstance(text.getValueFor(argument), value == usual));
+  }
 }
 
 }  // namespace Operations

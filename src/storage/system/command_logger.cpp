@@ -34,6 +34,7 @@ std::ostream& operator<<(std::ostream& line, EnTransferType direction) {
     case EnTransferType::In: return line << "In";
     case EnTransferType::Out: return line << "Out";
     case EnTransferType::InOut: return line << "InOut";
+    case EnTransferType::Message: return line << "Message";
     case EnTransferType::None: return line << "None";
   }
   return line;

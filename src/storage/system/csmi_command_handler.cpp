@@ -107,6 +107,7 @@ Csmi_SspFrame ssp_frame(const SCSIRequest& request) {
     case EnTransferType::In: frame.flags = Csmi_SspFrame::from_device; break;
     case EnTransferType::Out: frame.flags = Csmi_SspFrame::to_device; break;
     case EnTransferType::InOut: frame.flags = Csmi_SspFrame::from_device | Csmi_SspFrame::to_device; break;
+    case EnTransferType::Message:
     case EnTransferType::None: frame.flags = Csmi_SspFrame::no_data; break;
   }
   return frame;

@@ -1,0 +1,309 @@
+// Brings new firmware to enclosure processors: to one, or to several behind a controller. What each of them does is in
+// sep_flash.hpp; here stands who is flashed, in which order, and what the controller does meanwhile.
+#include <list>
+
+#include "storage/command/scsi_commands.hpp"
+#include "storage/common/conversion.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/flash/flash_arguments.hpp"
+#include "storage/flash/flash_filters.hpp"
+#include "storage/flash/sep_flash.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/schema/enclosure_model.hpp"
+
+namespace Operations {
+
+using namespace names;
+using Common::DebugLogger;
+using Common::Synchronization::Sleep;
+using Schema::ArrayController;
+using Schema::SEP;
+
+namespace {
+
+using Processors = std::vector<std::shared_ptr<SEP>>;
+
+/// A line of controllers that hands firmware on to processors.
+struct Family {
+  std::string_view family;
+  float firmware;  ///< that its controllers need for it
+  bool scans;      ///< they look for their devices only when told to
+};
+constexpr Family families[] = {
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_BALMORVEN, 1.94f, true},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_KORBINAL, 1.54f, true},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL, 1.54f, true},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ARDENVIK, 0.02f, false},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MIRVOSTAN, 0.01f, false},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN, 0, false},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ZANTRO, 0, false},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_CRENSHOLM, 0, false},
+    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_TELMIRA, 0, false},
+};
+/// Of another family only this model does.
+constexpr Family special_model = {"ATTR_VALUE_CONTROLLER_NAME_SAS_103C_3225", 1.72f, true};
+
+const Family* family_of(const Core::AttributeSource& controller) {
+  if (controller.hasAttributeAndIs(ATTR_NAME_CONTROLLER_NAME, special_model.family)) return &special_model;
+  const auto known =
+      std::ranges::find(families, controller.getValueFor(ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY), &Family::family);
+  return known == std::end(families) ? nullptr : known;
+}
+
+bool has_old_controller(Core::Device& device) {
+  const auto controller = Core::findUp<ArrayController>(device);
+  const Family* const family = controller ? family_of(*controller) : nullptr;
+  return !family || version_number(*controller, ATTR_NAME_FIRMWARE_VERSION) < family->firmware;
+}
+
+bool can_be_flashed(const std::shared_ptr<SEP>& processor) {
+  return lookupFlashInfo(*processor) && checkSEPFWVersion(*processor);
+}
+
+const Core::Filter filter =
+    Schema::notDuringOrBeforeActivation + controllerStatus +
+    Core::Filter{
+        {[](Core::Device& device) {
+           return device.type() != ATTR_VALUE_TYPE_SEP && device.type() != ATTR_VALUE_TYPE_ARRAY_CONTROLLER;
+         },
+         ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE},
+        {[](Core::Device& device) { return device.type() == ATTR_VALUE_TYPE_SEP && !lookupFlashInfo(device); },
+         ATTR_VALUE_UNAVAILABLE_REASON_SEP_NOT_FLASHABLE},
+        {[](Core::Device& device) { return std::ranges::none_of(Core::findDown<SEP>(device), can_be_flashed); },
+         ATTR_VALUE_UNAVAILABLE_REASON_SEP_FIRMWARE_BELOW_MINIMUM_REVISION},
+        {has_old_controller, ATTR_VALUE_UNAVAILABLE_REASON_REQUIRE_CONTROLLER_FIRMWARE_UPGRADE}};
+
+// --- What the operation accepts
+
+void offer_reset(Core::Capability& parent, Core::Device& processor) {
+  const FlashProductInfo* const product = lookupFlashInfo(processor);
+  if (!product || !product->takesResetOption) return;
+  offerSwitch(parent, ATTR_NAME_RESET_SEP, false);
+  offerSwitch(parent, ATTR_NAME_DISABLE_HOTPLUG_EVENTS, true);
+}
+
+/// The processors can be chosen one by one, or by their product when all of it can be flashed.
+Core::Capability choices(Core::Device& device) {
+  Core::Capability root;
+  if (device.type() == ATTR_VALUE_TYPE_SEP) {
+    offerImageFile(root);
+    offer_reset(root, device);
+    return root;
+  }
+  std::map<std::string, Processors> products;
+  for (const auto& processor : Core::findDown<SEP>(device))
+    products[SepUtils::getProductId(*processor)].push_back(processor);
+
+  Core::CapabilityClass by_product(ATTR_NAME_PRODUCT_ID);
+  Core::CapabilityClass by_id(ATTR_NAME_UNIQUE_ID, ATTR_VALUE_INSTANCE_TYPE_DEVICE, ATTR_VALUE_CARDINALITY_MULTIPLE);
+  for (const auto& [product, processors] : products) {
+    for (const auto& processor : processors)
+      if (can_be_flashed(processor)) by_id.Subscribe(Core::CapabilityInstance(processor->toString()));
+    if (std::ranges::all_of(processors, can_be_flashed))
+      offer_reset(by_product.Subscribe(Core::CapabilityInstance(product)), *processors.front());
+  }
+  const std::size_t count = by_id.children().size();
+  if (count == 0) return root;
+
+  if (!by_product.children().empty()) {
+    by_product.Subscribe(Core::CapabilityInstance("UNKNOWN"));
+    root.Subscribe(std::move(by_product));
+  }
+  root.Subscribe(std::move(by_id));
+  offerImageFile(root);
+  Core::Capability& most = root.Subscribe(
+      Core::CapabilityClass(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE, ATTR_VALUE_INSTANCE_TYPE_NUMERIC,
+                            ATTR_VALUE_CARDINALITY_SINGLE, ATTR_VALUE_ACTION_ABSOLUTE, ATTR_VALUE_INSTANCE_RANGE_OPEN));
+  most.Subscribe(Core::CapabilityInstance(0, true));
+  most.Receive(ATTR_NAME_MINIMUM_VALUE, 0);
+  most.Receive(ATTR_NAME_MAXIMUM_VALUE, count);
+  Core::Capability& type = root.Subscribe(Core::CapabilityClass(ATTR_NAME_FLASH_TYPE));
+  type.Subscribe(Core::CapabilityInstance(ATTR_VALUE_FLASH_TYPE_SERIAL, true, true));
+  type.Subscribe(Core::CapabilityInstance(ATTR_VALUE_FLASH_TYPE_PARALLEL));
+  return root;
+}
+
+// --- One processor
+
+OperationReturn refused(const Core::AttributeSource& reason, const SEP& processor) {
+  OperationReturn result(ATTR_VALUE_STATUS_FAILURE, {{ATTR_NAME_UNIQUE_ID, processor.toString()}});
+  result.Core::AttributeSource::Receive(reason);
+  return result;
+}
+
+/// It takes half a minute at least, and six at most.
+void wait_for(const SEPFlash& flash) {
+  constexpr unsigned pause = 15'000, most = 25;
+  DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
+  Sleep(pause);
+  for (unsigned attempt = 0; attempt < most; ++attempt) {
+    Sleep(pause);
+    if (flash.Ping()) return;
+  }
+  DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", most * pause / 1000);
+}
+
+OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation) {
+  if (const auto refusal = filter.refusal(processor)) return refused(*refusal, processor);
+  OperationReturn result;
+  const ImageArgument image(operation, result);
+  if (!result) return result;
+  const ActivityPause pause(processor, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
+  const FlashProductInfo& product = *lookupFlashInfo(processor);
+  SEPFlash flash(processor, product, image.bytes());
+  flash.Flash();
+  if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && canPerformReset(product, flash.result)) {
+    flash.Reset();
+    wait_for(flash);
+  }
+  return flash.result;
+}
+
+// --- Several behind a controller
+
+/// Those that the operation names, one by one or by their product.
+Processors chosen(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
+  std::string product = operation.getArgValue(ATTR_NAME_PRODUCT_ID);
+  if (product == "UNKNOWN") product.clear();
+  const bool by_id = operation.hasArgument(ATTR_NAME_UNIQUE_ID);
+  if (by_id && !product.empty())
+    result.Fail(ATTR_VALUE_STATUS_FAILURE, {{ATTR_NAME_OPERATION_FAILURE_REASON,
+                                             ATTR_VALUE_OPERATION_FAILURE_REASON_INVALID_ARGUMENT_COMBINATION}});
+  else if (!by_id && product.empty())
+    result.Fail(ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_UNIQUE_ID}});
+
+  Processors all = Core::findDown<SEP>(controller);
+  if (!by_id) {
+    std::erase_if(all, [&](const auto& processor) {
+      return !processor->hasAttributeAndIs(ATTR_NAME_PRODUCT_ID, product) &&
+             SepUtils::getProductId(*processor) != product;
+    });
+    return all;
+  }
+  Processors named;
+  for (const auto& argument : operation.arguments()) {
+    if (argument.name != ATTR_NAME_UNIQUE_ID) continue;
+    const auto found = std::ranges::find(all, argument.value.toString(), &SEP::toString);
+    if (found == all.end())
+      result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_UNIQUE_ID}});
+    else
+      named.push_back(*found);
+  }
+  return named;
+}
+
+/// The farthest box first: a processor that restarts cuts off those behind it.
+void sort(Processors& processors, const FlashProductInfo& product) {
+  const auto sort_by = [&](std::string_view attribute, auto order) {
+    std::ranges::stable_sort(processors, order, [&](const auto& processor) {
+      return Conversion::toNumber<std::uint16_t>(processor->getValueFor(attribute));
+    });
+  };
+  if (product.byDeviceNumber) return sort_by(ATTR_NAME_DEVICE_NUMBER, std::ranges::less());
+  for (const std::string_view box : {ATTR_NAME_ACTIVE_PATH_BOX, ATTR_NAME_BOX})
+    if (std::ranges::all_of(processors, [&](const auto& processor) { return processor->hasAttribute(box); }))
+      return sort_by(box, std::ranges::greater());
+}
+
+/// How several are flashed.
+class Run {
+ public:
+  Run(ArrayController& controller, const DeviceOperation& operation, const FlashProductInfo& product)
+      : controller_(controller),
+        product_(product),
+        resets_(isSwitchedOn(operation, ATTR_NAME_RESET_SEP)),
+        wait_(product.resetWaitMs) {
+    if (operation.hasArgument(ATTR_NAME_RESCAN_DELAY))
+      wait_ = 1000 * Conversion::toNumber<std::uint32_t>(operation.getArgValue(ATTR_NAME_RESCAN_DELAY));
+  }
+
+  /// After one that failed, those behind it are only reset where a failed one may be.
+  void one_by_one(std::list<SEPFlash>& flashes) const {
+    OperationReturn worst;
+    for (SEPFlash& flash : flashes) {
+      flash.Flash();
+      if (!flash.result) worst = flash.result;
+      if (resets_ && canPerformReset(product_, worst)) reset({&flash});
+    }
+  }
+
+  void side_by_side(std::list<SEPFlash>& flashes, std::size_t most) const {
+    Common::Synchronization::ThreadGroup threads;
+    std::vector<SEPFlash*> all;
+    std::vector<OperationReturn> failures;
+    for (SEPFlash& flash : flashes) {
+      threads.emplace_back([&flash] { flash.Flash(); });
+      all.push_back(&flash);
+      if (threads.size() == most) threads.clear();
+    }
+    threads.clear();
+    for (const SEPFlash& flash : flashes)
+      if (!flash.result) failures.push_back(flash.result);
+    if (resets_ && canPerformReset(product_, failures.empty() ? OperationReturn() : OperationReturn(failures)))
+      reset(all);
+  }
+
+ private:
+  void reset(const std::vector<SEPFlash*>& flashes) const {
+    if (product_.needsRest) Sleep(2000);
+    for (SEPFlash* const flash : flashes) flash->Reset();
+    DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
+    Sleep(wait_);
+    if (const Family* const family = family_of(controller_); family && family->scans) {
+      DebugLogger::Log(2, "Scanning for the devices");
+      CISSScan()(controller_);
+      DebugLogger::Log(2, "Scan completed");
+    }
+    for (const SEPFlash* const flash : flashes)
+      if (!flash->Ping()) DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
+  }
+
+  ArrayController& controller_;
+  const FlashProductInfo& product_;
+  const bool resets_;
+  std::uint32_t wait_;
+};
+
+OperationReturn flash_processors(ArrayController& controller, const DeviceOperation& operation) {
+  OperationReturn result;
+  Processors processors = chosen(controller, operation, result);
+  const ImageArgument image(operation, result);
+  if (!result || processors.empty()) return result;
+
+  std::vector<OperationReturn> failures;
+  std::erase_if(processors, [&](const auto& processor) {
+    const auto refusal = filter.refusal(*processor);
+    if (refusal) failures.push_back(refused(*refusal, *processor));
+    return refusal.has_value();
+  });
+  if (processors.empty()) return OperationReturn(failures);
+
+  const FlashProductInfo& product = *lookupFlashInfo(*processors.front());
+  if (product.onlyFirst)
+    processors.resize(1);
+  else
+    sort(processors, product);
+  std::size_t most = product.needsRest ? 8 : processors.size();
+  if (operation.hasArgument(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE))
+    most = Conversion::toNumber<std::uint16_t>(operation.getArgValue(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE));
+
+  const ActivityPause pause(controller, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
+  std::list<SEPFlash> flashes;
+  for (const auto& processor : processors)
+    flashes.emplace_back(*processor, *lookupFlashInfo(*processor), image.bytes());
+  const Run run(controller, operation, product);
+  if (operation.getArgValue(ATTR_NAME_FLASH_TYPE) == ATTR_VALUE_FLASH_TYPE_PARALLEL)
+    run.side_by_side(flashes, most);
+  else
+    run.one_by_one(flashes);
+  for (const SEPFlash& flash : flashes)
+    if (!flash.result) failures.push_back(flash.result);
+  return failures.empty() ? result : OperationReturn(failures);
+}
+
+const Core::OperationRows rows = {
+    {OPERATION_WRITE_FLASH_SEP_FIRMWARE, Kind::write, on<flash_processors, flash_processor>, filter, choices}};
+
+}  // namespace
+
+}  // namespace Operations
