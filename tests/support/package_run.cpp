@@ -34,3 +34,10 @@ hal::FlashDeviceBase* PackageRun::device(const std::string& id) const {
 void PackageRun::write_file(const std::string& name, const std::string& text) const {
   std::ofstream(folder / name, std::ios::binary) << text;
 }
+
+Hardware::Bytes PackageRun::waiting_package() {
+  constexpr std::uint8_t pending = 2;
+  Hardware::Bytes answer(156);
+  answer[8] = pending;
+  return answer;
+}

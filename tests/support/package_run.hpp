@@ -32,6 +32,9 @@ class PackageRun {
   hal::FlashDeviceBase* device(const std::string& id) const;
   void write_file(const std::string& name, const std::string& text) const;
 
+  /// What a controller answers about a package that it will install at the next boot.
+  static Hardware::Bytes waiting_package();
+
   std::string engineering_log() const { return context->logger.verboseLog().readBuffer(); }
   std::string terminal() const { return terminal_->str(); }
 

@@ -1,6 +1,7 @@
 #include "engine/flash/disk_flash_task.hpp"
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <optional>
 
@@ -9,6 +10,7 @@
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
+#include "host/host.hpp"
 
 namespace KestroComponent {
 
@@ -205,16 +207,28 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
 }
 
 Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
-  const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-  if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
+  using namespace DDFF::STATUS;
   using Status = payload::SENSE_DEFERRED_UPDATE_STATUS;
   constexpr std::size_t version_end =
       offsetof(Status, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
-  if (answer->size() < version_end)
-    return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-  const bool whole_package = record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE;  // that is no status
-  if (!whole_package &&
-      field_text(record_at<Status>(*answer).DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk))
+  constexpr int attempts = 5;
+  Status held{};
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
+    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
+    if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
+    if (answer->size() < version_end)
+      return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
+    if (record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE) return DeferredFlashSuccess;  // a whole package, no status
+    held = record_at<Status>(*answer);
+    if (held.DDFFStatus.dwStatus != DDFF_LOADING) break;  // the controller may still be checking it
+  }
+  if (!(held.DDFFStatus.dwStatus & (DDFF_PENDING | DDFF_RUNNING | DDFF_SUCCESS | DDFF_PAUSED))) {
+    logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of it\n",
+                    held.DDFFStatus.dwStatus.value());
+    return {};
+  }
+  if (field_text(held.DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk))
     logger().printf(logs, "Deferred DDFF flash queued successfully\n");
   return DeferredFlashSuccess;
 }

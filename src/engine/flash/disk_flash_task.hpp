@@ -43,6 +43,7 @@ class DiskFlashTask : public FlashTask {
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
   /// None: another way may do.
   Outcome queue_package(const Disk& disk, ConstBytes package, int mode);
+  /// The same. Whether the controller holds the package now, and will install it.
   Outcome check_queued_package(const Disk& disk) const;
 };
 

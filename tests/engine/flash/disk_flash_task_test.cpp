@@ -111,7 +111,7 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
       {"array", {}, deferred, 21, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
       {"array", {}, ndu, 20, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
   };
-  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = Hardware::Bytes(156);
+  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
   runs("0002");
   for (const auto& each : cases) {
     add(each.controller, each.drive);
@@ -171,6 +171,26 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
     runs(each.version);
     EXPECT_EQ(flash(each.type), each.status) << &each - cases << ": " << said << commands();
   }
+}
+
+/// It took the package and was told to install it, and may be slow to check it.
+TEST_F(DiskFlash, CountsOnAControllerOnlyWhileItHoldsThePackage) {
+  constexpr std::uint8_t unknown = 0, loading = 1, pending = 2, cancelled = 8, failed = 0x20;
+  const std::pair<std::uint8_t, int> cases[] = {
+      {unknown, 107}, {loading, 107}, {pending, 21}, {cancelled, 107}, {failed, 107}};
+  for (const auto& [status, code] : cases) {
+    add("array", {});
+    Hardware::Bytes& answer = hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
+    answer[8] = status;
+    EXPECT_EQ(flash(deferred), code) << int{status} << said;
+  }
+  int questions = 0;
+  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"][8] = loading;
+  hardware->on_call = [&](const std::string& call) {
+    if (call.starts_with("BMIC_SenseDeferredUpdateStatus") && ++questions == 3)
+      hardware->answers["BMIC_SenseDeferredUpdateStatus drive"][8] = pending;
+  };
+  EXPECT_EQ(flash(deferred), 21) << said;
 }
 
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {

@@ -194,7 +194,7 @@ TEST_F(Runs, LeavesADriveToItsController) {
                 {{names::ATTR_NAME_CONTROLLER_MODE, names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY},
                  {names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}});
   add_sas_drive("a", {{names::ATTR_NAME_DRIVE_MODEL, "QN      XY100"}}, "array");
-  hardware->answers["BMIC_SenseDeferredUpdateStatus a"] = Hardware::Bytes(156);
+  hardware->answers["BMIC_SenseDeferredUpdateStatus a"] = waiting_package();
   EXPECT_EQ(run({"--silent"}), 1) << output;
   EXPECT_EQ(sent(), Words{"BMIC_WriteDeferredUpdate a"});
   EXPECT_NE(image_sent().find(image), std::string::npos);
@@ -226,7 +226,7 @@ TEST_F(Runs, FlashControllersFirstAndThenEachArraysDrives) {
   hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY, {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK}}, "x");
   for (const char* id : {"a", "b", "c", "d"}) {
     add_sas_drive(id, {{names::ATTR_NAME_DRIVE_MODEL, "QN      XY100"}}, "x");
-    hardware->answers[std::string("BMIC_SenseDeferredUpdateStatus ") + id] = Hardware::Bytes(156);
+    hardware->answers[std::string("BMIC_SenseDeferredUpdateStatus ") + id] = waiting_package();
   }
   for (const char* id : {"b", "d"}) hardware->devices[id].associates = {"array"};
 
