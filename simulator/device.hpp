@@ -69,6 +69,8 @@ class Device {
     return std::bit_cast<SasAddress>(be64(0x5000'5100'0000'0000 + declaration_.ordinal));
   }
 
+  Declaration& declaration() const { return declaration_; }
+
   std::string name;  ///< as tests and the log call it; the host gives it
 
  protected:

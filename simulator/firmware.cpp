@@ -51,17 +51,28 @@ Bytes firmware_image(std::string_view kind, std::string_view version, std::size_
   return image;
 }
 
-bool activate_pending(Declaration& declaration) {
-  const std::string version = declaration.get("pending", "");
+namespace {
+
+bool activate(Declaration& declaration, std::string_view waiting) {
+  const std::string version = declaration.get(waiting, "");
   if (version.empty()) return false;
   declaration.set("firmware", version);
-  declaration.set("pending", "");
+  declaration.set(waiting, "");
   return true;
+}
+
+}  // namespace
+
+bool activate_pending(Declaration& declaration) { return activate(declaration, "pending"); }
+
+void boot(Declaration& declaration) {
+  activate_pending(declaration);
+  activate(declaration, "queued");
 }
 
 Firmware::Firmware(Declaration& declaration, std::string_view version, std::size_t width)
     : declaration_(declaration), version_(version), width_(width) {
-  for (const std::string& declared : {running(), pending()})
+  for (const std::string& declared : {running(), pending(), queued()})
     if (declared.size() > width)
       throw std::invalid_argument("the version '" + declared + "' is longer than the " + std::to_string(width) +
                                   " characters that the device has for it");

@@ -1,5 +1,5 @@
-// The firmware of a simulated device: the version that runs, the one that waits for a reboot, and the image that is
-// being sent. An image says in its first line what it is for, its version, its size and its checksum, so that a device
+// The firmware of a simulated device: the version that runs, those that wait for a reboot, and the image that is being
+// sent. An image says in its first line what it is for, its version, its size and its checksum, so that a device
 // can tell a whole image from one that lost a piece on the way.
 #pragma once
 
@@ -14,6 +14,8 @@ Bytes firmware_image(std::string_view kind, std::string_view version, std::size_
 
 /// Runs the version that waits for a reboot. False when none does.
 bool activate_pending(Declaration& declaration);
+/// The same, and then the one that the device's controller installs.
+void boot(Declaration& declaration);
 
 class Firmware {
  public:
@@ -23,6 +25,8 @@ class Firmware {
 
   std::string running() const { return declaration_.get("firmware", version_); }
   std::string pending() const { return declaration_.get("pending", ""); }
+  /// What runs when the device's controller has installed it at the next boot.
+  std::string queued() const { return declaration_.get("queued", ""); }
 
   /// Takes the next piece of an image; offset 0 starts a new one. False when bytes before it are missing.
   bool receive(std::size_t offset, std::span<const std::uint8_t> piece);

@@ -81,6 +81,7 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
   identity.wExtendedPCISlot = slot;
 
   tells<payload::SUBSYSTEM_PARAMETERS>(0x66).dwTotalStructureLength = sizeof(payload::SUBSYSTEM_PARAMETERS);
+  set_up_ways_to_drives();
   std::istringstream connectors(declaration.get("connectors", "1I 2I"));
   for (std::string connector; connectors >> connector;) add_connector(connector);
 
@@ -89,6 +90,26 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
   auto& sensor_info = tells<payload::SENSOR_INFO>(0x78);
   sensor_info.dwNumberOfSensors = std::size(sensors);
   std::memcpy(sensor_info.bData, sensors, sizeof sensors);
+}
+
+/// How firmware comes to the drives.
+void KestroArray::set_up_ways_to_drives() {
+  constexpr std::uint32_t installs_at_once = 1u << 25, lets_firmware_through = 1u << 9, can_hand_on = 1u << 5;
+  constexpr std::uint8_t hba_mode = 1, hba_mode_next = 1 << 3;
+  enum Way { at_reboot, at_once, direct };
+  const Way way =
+      declaration_.choose<Way>("drive-firmware", {{"at-reboot", at_reboot}, {"at-once", at_once}, {"direct", direct}});
+  hands_drives_on_ = declaration_.choose<bool>("mode", {{"raid", false}, {"hba", true}});
+
+  auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
+  put(identity.sDDFFVersion, "0102");  // it takes packages for SAS and for SATA drives
+  if (way != at_reboot) identity.dwEvenMoreControllerFlags = identity.dwEvenMoreControllerFlags | installs_at_once;
+  if (way == direct) identity.dwExtraControllerFlags = identity.dwExtraControllerFlags | lets_firmware_through;
+  if (!hands_drives_on_) return;
+  identity.dwExtraControllerFlags = identity.dwExtraControllerFlags | can_hand_on;
+  identity.bCurrentControllerMode = hba_mode;
+  identity.bPowerUpNVRAMFlags = hba_mode_next;
+  tells<payload::CONTROLLER_PARAMETERS>(0x64).bNVRAMFlags = hba_mode_next;
 }
 
 void KestroArray::add_connector(const std::string& connector) {
@@ -117,6 +138,7 @@ void KestroArray::attach(Device& device) {
     return;
   }
   if (auto* const logical = dynamic_cast<LogicalDrive*>(&device)) {
+    if (hands_drives_on_) throw std::invalid_argument("a controller with mode=hba makes no logical drives");
     std::vector<LogicalDrive::Member> drives;
     for (std::size_t number = 0; number < attached_.size(); ++number)
       if (is_drive(kind_of(*attached_[number])) && is_disk(*attached_[number]))
@@ -171,6 +193,9 @@ Answer KestroArray::bmic(const Command& command) {
   switch (command.block[6]) {
     case 0x11: return identify_controller();
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x27:
+    case 0x36:
+    case 0x37: return take_package(command);
     case 0x65: return sense_bus_parameters(command.block[5]);
     case 0x68: return pass_on(command);
     case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
@@ -237,7 +262,7 @@ Answer KestroArray::identify_controller() {
   return {bytes_of(data)};
 }
 
-Answer KestroArray::identify_physical_drive(std::size_t number) const {
+Answer KestroArray::identify_physical_drive(std::size_t number) {
   if (number >= attached_.size()) return Answer::refusal(invalid_field);
   const auto [enclosure, bay] = places_[number];
   payload::PHYSICAL_DRIVE_STATUS status{.sPhysicalPort = {'1', 'I'}, .bPhysicalBay = bay, .bBoxIndex = 0xFF};
@@ -256,6 +281,8 @@ Answer KestroArray::identify_physical_drive(std::size_t number) const {
   put(status.bLongConnectorName[0].text, {status.sPhysicalPort, sizeof status.sPhysicalPort});
   status.bMultiPathBox[0] = status.bPhysicalBox;
   attached_[number]->describe(status);
+  const bool installs_at_once = tells<payload::IDENTIFY_CONTROLLER>(0x11).dwEvenMoreControllerFlags >> 25 & 1;
+  if (installs_at_once && is_drive(status.bDeviceType)) status.wExtraDeviceFlags = status.wExtraDeviceFlags | 1 << 15;
   if (attached_[number]->tells) attached_[number]->tells(status);
   return {bytes_of(status)};
 }
@@ -339,6 +366,15 @@ Answer KestroArray::report_logical_luns() const {
   data.resize(8);
   data.insert(data.end(), entries.begin(), entries.end());
   return {std::move(data)};
+}
+
+Answer KestroArray::take_package(const Command& command) {
+  const std::size_t number = command.block[2] + 256u * command.block[9];
+  auto* const drive = number < attached_.size() && is_drive(kind_of(*attached_[number])) && is_disk(*attached_[number])
+                          ? dynamic_cast<ScsiDevice*>(attached_[number])
+                          : nullptr;
+  if (!drive || hands_drives_on_) return Answer::refusal(invalid_field);
+  return packages_.execute(*drive, command, tells<payload::IDENTIFY_CONTROLLER>(0x11));
 }
 
 Answer KestroArray::look_again(const Command& command) {

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "simulator/adapter.hpp"
+#include "simulator/drive_packages.hpp"
 #include "simulator/enclosure.hpp"
 #include "simulator/firmware.hpp"
 #include "simulator/logical_drive.hpp"
@@ -49,17 +50,19 @@ class KestroArray : public Adapter {
 
  private:
   void add_connector(const std::string& connector);
+  void set_up_ways_to_drives();
   Answer bmic(const Command& command);
   Answer tell(const Command& command) const;
   Answer tell_of(const LogicalDrive& drive, const Command& command) const;
   Answer identify_controller();
-  Answer identify_physical_drive(std::size_t number) const;
+  Answer identify_physical_drive(std::size_t number);
   Answer inquire_specially(std::size_t number) const;
   Answer sense_bus_parameters(std::size_t index) const;
   Answer sense_erase_progress() const;
   Answer report_physical_luns() const;
   Answer report_logical_luns() const;
   Answer look_again(const Command& command);
+  Answer take_package(const Command& command);
   Answer collect(const Command& command);
   void tell_of_self_encryption();
   Answer pass_on(const Command& command);
@@ -79,6 +82,8 @@ class KestroArray : public Adapter {
   std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
+  bool hands_drives_on_ = false;  ///< to the host, and makes no arrays of them
+  DrivePackages packages_;
   std::map<std::tuple<std::uint8_t, std::uint32_t, std::uint8_t>, Bytes> replies_;
 };
 

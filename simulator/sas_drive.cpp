@@ -1,4 +1,4 @@
-// A SAS drive: all it does is what every SCSI device does.
+// A SAS drive: all it does is what every SCSI device does, and it tells how it takes new firmware.
 #include "simulator/devices.hpp"
 #include "simulator/scsi_device.hpp"
 
@@ -7,21 +7,54 @@ namespace {
 
 constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .device_type = 2,
-                               .vendor = "SIMULATE",
+                               .vendor = "SIMDISK",
                                .model = "SAS900",
                                .firmware = "SA01",
                                .rpm = 10000,
                                .capacity = 900'185'481'216,
                                .phys = 2};
 
+class SasDrive : public ScsiDevice {
+ public:
+  explicit SasDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {
+    constexpr std::uint8_t percent_used = 1, hours = 100;
+    logs = {{0x1100, {0x11, 0, 0, 8, 0, 1, 3, 4, 0, 0, 0, percent_used}},
+            {0x1500, {0x15, 0, 0, 16, 0, 0, 3, 12, 0, 0, hours * 60 / 256, hours * 60 % 256}}};
+    vendor_ = declaration.get("vendor", healthy.vendor);
+    when_taken_ = declaration.choose<Firmware::Install>(
+        "activation", {{"at-once", Firmware::Install::now}, {"by-reset", Firmware::Install::at_reboot}});
+  }
+
+  Answer execute(const Command& command) override {
+    constexpr std::uint8_t inquiry = 0x12, extended = 0x86, mode_sense = 0x5A, firmware_mode = 0x09;
+    const auto& block = command.block;
+    if (block[0] == inquiry && block[1] & 1 && block[2] == extended) return {extended_inquiry()};
+    if (block[0] == mode_sense && (block[2] & 0x3F) == firmware_mode) return {firmware_mode_page()};
+    return ScsiDevice::execute(command);
+  }
+
+ private:
+  bool activates_at_once() const { return when_taken_ == Firmware::Install::now; }
+
+  Bytes extended_inquiry() const {
+    constexpr std::uint8_t at_once = 1 << 6, after_reset = 2 << 6;
+    Bytes page = {0, 0x86, 0, 60, activates_at_once() ? at_once : after_reset};
+    page.resize(64);
+    return page;
+  }
+
+  /// With the header of the reply.
+  Bytes firmware_mode_page() const {
+    constexpr std::uint8_t works_meanwhile = 0x80;
+    Bytes page = {0, 22, 0, 0, 0, 0, 0, 0, 0x09, 14};
+    page.resize(24);
+    if (activates_at_once()) page[22] = works_meanwhile;
+    return page;
+  }
+};
+
 }  // namespace
 
-std::unique_ptr<Device> make_sas_drive(Declaration& declaration) {
-  auto drive = std::make_unique<ScsiDevice>(declaration, healthy);
-  constexpr std::uint8_t percent_used = 1, hours = 100;
-  drive->logs = {{0x1100, {0x11, 0, 0, 8, 0, 1, 3, 4, 0, 0, 0, percent_used}},
-                 {0x1500, {0x15, 0, 0, 16, 0, 0, 3, 12, 0, 0, hours * 60 / 256, hours * 60 % 256}}};
-  return drive;
-}
+std::unique_ptr<Device> make_sas_drive(Declaration& declaration) { return std::make_unique<SasDrive>(declaration); }
 
 }  // namespace simulator

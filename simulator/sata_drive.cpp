@@ -43,6 +43,13 @@ class SataDrive : public ScsiDevice {
     constexpr std::uint8_t percent_used = 1, hours = 100;
     (logs[0x0401] = Bytes(block_size))[16] = hours;
     (logs[0x0407] = Bytes(block_size))[8] = percent_used;
+    constexpr std::uint8_t every_download_mode = 0b111, valid = 0x80, works_meanwhile = 0x80;
+    Bytes& capabilities = logs[0x3003] = Bytes(block_size);
+    capabilities[20] = every_download_mode;
+    capabilities[23] = valid;
+    Bytes& of_maker = logs[0xD000] = {0, 0xD0, 0, 56};
+    of_maker.resize(block_size);
+    of_maker[53] = works_meanwhile;  // when it takes firmware
   }
 
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override {
@@ -97,6 +104,7 @@ class SataDrive : public ScsiDevice {
     const std::uint8_t log = block.lba_low[1], page = block.lba_mid[1];
     if (log == 0) {
       data.resize(block_size);
+      data[0] = 1;  // the version of the list
       for (const auto& [number, content] : logs) ++data[2 * (number >> 8)];
       return true;
     }

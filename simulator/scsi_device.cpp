@@ -50,6 +50,7 @@ Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view
 ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
     : Device(declaration),
       identity_(identity),
+      vendor_(identity.vendor),
       model_(declaration.get("model", identity.model)),
       serial_(declaration.serial()),
       firmware_(declaration, identity.firmware, identity.firmware_width) {
@@ -72,8 +73,8 @@ Answer ScsiDevice::execute(const Command& command) {
       const auto sense = (state_ ? state_->sense() : SenseData{}).fixed();
       return {{sense.begin(), sense.end()}};
     }
-    case 0x12:
-      return inquiry(command, identity_.peripheral_type, identity_.vendor, model_, firmware_.running(), serial_);
+    case 0x12: return inquiry(command, identity_.peripheral_type, vendor_, model_, firmware_.running(), serial_);
+    case 0x1B: return state_ ? Answer{} : Answer::refusal(invalid_opcode);  // START STOP UNIT
     case 0x3B: return write_buffer(command);
     case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
@@ -107,11 +108,11 @@ Answer ScsiDevice::write_buffer(const Command& command) {
   using enum Firmware::Install;
   bool done = false;
   switch (block.mode & 0x1F) {
-    case 0x05:  // the whole image at once, run now
-      done = firmware_.receive(0, command.sent) && firmware_.install(now);
+    case 0x05:  // the whole image at once
+      done = firmware_.receive(0, command.sent) && firmware_.install(when_taken_);
       break;
-    case 0x07:  // in pieces, run when the last has come
-      done = firmware_.receive(block.offset, command.sent, now);
+    case 0x07:  // in pieces
+      done = firmware_.receive(block.offset, command.sent, when_taken_);
       break;
     case 0x0D:
     case 0x0E:  // in pieces, run when told to, or after a reboot
@@ -154,7 +155,9 @@ void ScsiDevice::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.bDeviceType = identity_.device_type;
   status.wPHYCount = identity_.phys;
   std::ranges::copy(sas_address(), status.bDeviceUniqueID);
-  put(status.sDriveModel, std::string(identity_.vendor) + " " + model_);
+  std::string vendor = vendor_;
+  vendor.resize(8, ' ');
+  put(status.sDriveModel, vendor + model_);
   serial_.copy(status.sDriveSerialNumber, sizeof status.sDriveSerialNumber);
   put(status.sDriveFirmwareRevision, firmware_.running());
   if (state_) describe_disk(status);

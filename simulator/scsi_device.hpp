@@ -35,6 +35,8 @@ class ScsiDevice : public Device {
   std::uint16_t erase_word() const override { return state_ ? state_->erase_word() : std::uint16_t{0}; }
 
   const Firmware& firmware() const { return firmware_; }
+  /// By a controller, on the bus. Firmware that waits for it runs from now on.
+  void reset() { firmware_.activate(); }
 
   /// What it keeps of itself, by the log's number in the upper and the page's in the lower byte, for a test to change.
   /// The list of the logs isn't one of them.
@@ -48,6 +50,7 @@ class ScsiDevice : public Device {
   Answer transfer_blocks(const Command& command);
 
   ScsiIdentity identity_;
+  std::string vendor_;
   std::string model_;
   std::string serial_;
   std::uint32_t rpm_ = 0;  ///< 1 for a solid-state drive
@@ -55,7 +58,8 @@ class ScsiDevice : public Device {
   std::uint64_t capacity_ = 0;    ///< in bytes
   std::uint32_t encryption_ = 0;  ///< by the drive itself, as a controller tells it
   Firmware firmware_;
-  std::optional<DriveState> state_;  ///< of a disk
+  Firmware::Install when_taken_ = Firmware::Install::now;  ///< an image that isn't sent for a later activation
+  std::optional<DriveState> state_;                        ///< of a disk
   std::map<std::uint64_t, Bytes> blocks_;
 };
 

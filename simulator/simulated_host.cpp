@@ -194,7 +194,7 @@ void SimulatedHost::save() const {
 
 void SimulatedHost::reboot() {
   for (const Entry& entry : devices_)
-    if (entry.declaration) activate_pending(*entry.declaration);
+    if (entry.declaration) boot(*entry.declaration);
 }
 
 host::Opened<host::DeviceNode> SimulatedHost::do_open_node(const std::string& path, host::Access) {

@@ -1,4 +1,5 @@
-// Whole runs of a package for SAS drives, on a simulated host: what it lists, and what it tells the update manager of.
+// Whole runs of a package for drives, on a simulated host: what it lists, what it tells the update manager of, and what
+// it flashes.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -18,16 +19,34 @@ class DrivePackage : public testing::Test {
  protected:
   DrivePackage() {
     std::filesystem::copy(SOURCE_FOLDER "/sample/TASK.xml", folder / "TASK.xml");
+    describe("SAS", "SAS900", "SA02");
+  }
+
+  void describe(const std::string& protocol, const std::string& model, const std::string& version) const {
     std::ofstream(folder / "CP000001.xml") << R"(<component>
       <filename>CP000001.zvexe</filename>
-      <name><name_xlate lang="en">Firmware for SAS900</name_xlate></name>
-      <alt_name><alt_name_xlate lang="en">SAS900</alt_name_xlate></alt_name>
-      <version value="SA02"/>
+      <name><name_xlate lang="en">Firmware for drives</name_xlate></name>
+      <alt_name><alt_name_xlate lang="en">Drives</alt_name_xlate></alt_name>
+      <version value=")" << version << R"("/>
       <sw_keys><sw_keys_and>
-        <sw_key name="SAS900"><sw_key_expectedpath>firmware:sd:SAS</sw_key_expectedpath></sw_key>
+        <sw_key name=")" << model << R"("><sw_key_expectedpath>firmware:sd:)"
+                                           << protocol << R"(</sw_key_expectedpath></sw_key>
       </sw_keys_and></sw_keys>
     </component>)";
   }
+
+  /// Puts an image for the kind of drive into the package. Its name says what it is for and its version, in
+  /// hexadecimal.
+  void add_image(const std::string& kind, const std::string& version, std::size_t size) const {
+    std::ostringstream name;
+    name << std::hex;
+    for (const char c : "tdisk" + std::string(1, '\0') + "v" + version) name << (c ? "" : "0") << int{c};
+    const simulator::Bytes image = simulator::firmware_image(kind, version, size);
+    std::ofstream(folder / (name.str() + ".bin"), std::ios::binary)
+        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  }
+
+  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
 
   /// The rows of the listing, without serial numbers.
   std::string inventory() {
@@ -61,9 +80,6 @@ class DrivePackage : public testing::Test {
 
   const TemporaryFolder folder;
   std::string output;
-
- private:
-  int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
 };
 
 /// Each of its tests runs for every way in which a command can go wrong.

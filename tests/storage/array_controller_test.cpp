@@ -121,7 +121,7 @@ TEST(PhysicalDrive, IsAskedThroughItsController) {
   EXPECT_EQ(&controller->receive(orphan), drive.get());
   EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_TYPE), names::ATTR_VALUE_DRIVE_TYPE_SPARE);
   EXPECT_TRUE(ask<IdentifyPhysicalDriveTrait>(physical, rules));
-  EXPECT_EQ(trimmed(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA XY 100");
+  EXPECT_EQ(trimmed(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL)), "ATA     XY 100");
 
   Core::OperationReturn result;
   ask<IdentifyPhysicalDriveTrait>(physical, rules, result);

@@ -246,8 +246,8 @@ TEST(DriveWear, IsToldByTheDriveWhereTheControllerCannot) {
         {ATTR_NAME_EXINFO_POWER_CYCLES, "1567817728"},
         {ATTR_NAME_EXINFO_SSD_REMAINING_DAYS_UNTIL_WEAROUT, ""}}},
       {"sas-drive", {}, "00 ", {{ATTR_NAME_EXINFO_SUPPORTED, "FALSE"}, {ATTR_NAME_EXINFO_POWER_ON_HOURS, ""}}},
-      {"sata-drive", {{0xB600, wear_log}}, "b6 ", of_wear_log},
-      {"sata-drive", {{0x0401, simulator::Bytes(512)}}, "04 ", {{ATTR_NAME_EXINFO_SUPPORTED, "FALSE"}}},
+      {"sata-drive", {{0xB600, wear_log}}, "00 b6 ", of_wear_log},
+      {"sata-drive", {{0x0401, simulator::Bytes(512)}}, "00 04 ", {{ATTR_NAME_EXINFO_SUPPORTED, "FALSE"}}},
   };
   for (const auto& [kind, logs, list, expected] : cases) {
     SCOPED_TRACE(std::string(kind) + ", logs " + std::string(list));
