@@ -28,6 +28,32 @@ bool set_package_status(const Disk& disk, std::uint32_t status) {
   return hal::succeeds([&] { return disk.commands().BMIC_SetDeferredUpdateStatus(disk.getID(), status); });
 }
 
+using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
+
+/// What the drive's controller tells of its package. It may need a moment to check one.
+std::optional<hal::DeviceCommands::Bytes> package_status(const Disk& disk) {
+  constexpr int attempts = 5;
+  std::optional<hal::DeviceCommands::Bytes> answer;
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
+    answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
+    if (!answer || record_at<PackageStatus>(*answer).DDFFStatus.dwStatus != DDFF::STATUS::DDFF_LOADING) break;
+  }
+  return answer;
+}
+
+/// Some controllers answer with that, which tells no status.
+bool is_whole_package(const hal::DeviceCommands::Bytes& answer) {
+  return record_at<le32>(answer) == DDFF::DDFF_SIGNATURE;
+}
+
+/// Whether the controller installs the package, or has done it.
+bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
+  using namespace DDFF::STATUS;
+  const std::uint32_t status = record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
+  return is_whole_package(answer) || status & (DDFF_PENDING | DDFF_RUNNING | DDFF_SUCCESS | DDFF_PAUSED);
+}
+
 /// Has a controller in RAID mode look at its packages again.
 void refresh_package_status(const Disk& disk) {
   hal::succeeds([&] {
@@ -198,7 +224,8 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (activationIndeterminate(disk, mode)) {
+  const auto status = activationIndeterminate(disk, mode) ? package_status(disk) : std::nullopt;
+  if (status && is_accepted(*status)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
   }
@@ -207,23 +234,15 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
 }
 
 Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
-  using namespace DDFF::STATUS;
-  using Status = payload::SENSE_DEFERRED_UPDATE_STATUS;
+  const auto answer = package_status(disk);
+  if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
   constexpr std::size_t version_end =
-      offsetof(Status, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
-  constexpr int attempts = 5;
-  Status held{};
-  for (int attempt = 0; attempt < attempts; ++attempt) {
-    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
-    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-    if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
-    if (answer->size() < version_end)
-      return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-    if (record_at<le32>(*answer) == DDFF::DDFF_SIGNATURE) return DeferredFlashSuccess;  // a whole package, no status
-    held = record_at<Status>(*answer);
-    if (held.DDFFStatus.dwStatus != DDFF_LOADING) break;  // the controller may still be checking it
-  }
-  if (!(held.DDFFStatus.dwStatus & (DDFF_PENDING | DDFF_RUNNING | DDFF_SUCCESS | DDFF_PAUSED))) {
+      offsetof(PackageStatus, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
+  if (answer->size() < version_end)
+    return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
+  if (is_whole_package(*answer)) return DeferredFlashSuccess;
+  const auto held = record_at<PackageStatus>(*answer);
+  if (!is_accepted(*answer)) {
     logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of it\n",
                     held.DDFFStatus.dwStatus.value());
     return {};

@@ -16,6 +16,9 @@ constexpr FlashType ndu = FlashType::ndu, deferred = FlashType::deferred;
 /// What a drive is, besides a SAS drive behind a host bus adapter that takes modes 7 and 0Eh.
 using Attributes = std::vector<std::pair<std::string_view, Hardware::Text>>;
 
+/// It doesn't say when it runs new firmware.
+const Attributes untold = {{names::PhysicalDriveAttrSPCRev, "6"}, {names::PhysicalDriveAttrActivateUcode, "0"}};
+
 struct DiskFlash : PackageRun, testing::Test {
   DiskFlash() {
     unsetenv("ZIDOVUD");
@@ -128,7 +131,6 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
 }
 
 TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
-  const Attributes untold = {{names::PhysicalDriveAttrSPCRev, "6"}, {names::PhysicalDriveAttrActivateUcode, "0"}};
   const Attributes serial_ata = {{names::ATTR_NAME_INTERFACE, sata}};
   const Attributes up_to_date = {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}};
   const struct {
@@ -162,7 +164,7 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
       {"array", {}, deferred, {"BMIC_SetDeferredUpdateStatus"}, "0002", 107},
       {"array", {}, deferred, {}, "0002", 130},  // its answer to the question for the package's status is missing
       {"array", {}, ndu, {}, "0001", 107},
-      {"array", untold, ndu, {}, "0001", 101},
+      {"array", untold, ndu, {}, "0001", 107},  // likewise
   };
   for (const auto& each : cases) {
     add(each.controller, each.drive);
@@ -176,13 +178,14 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
 /// It took the package and was told to install it, and may be slow to check it.
 TEST_F(DiskFlash, CountsOnAControllerOnlyWhileItHoldsThePackage) {
   constexpr std::uint8_t unknown = 0, loading = 1, pending = 2, cancelled = 8, failed = 0x20;
-  const std::pair<std::uint8_t, int> cases[] = {
-      {unknown, 107}, {loading, 107}, {pending, 21}, {cancelled, 107}, {failed, 107}};
-  for (const auto& [status, code] : cases) {
+  runs("0001");
+  for (const std::uint8_t status : {unknown, loading, pending, cancelled, failed}) {
     add("array", {});
     Hardware::Bytes& answer = hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
     answer[8] = status;
-    EXPECT_EQ(flash(deferred), code) << int{status} << said;
+    EXPECT_EQ(flash(deferred), status == pending ? 21 : 107) << int{status} << said;
+    add("array", untold);
+    EXPECT_EQ(flash(ndu), status == pending ? 101 : 107) << int{status} << said;
   }
   int questions = 0;
   hardware->answers["BMIC_SenseDeferredUpdateStatus drive"][8] = loading;
