@@ -21,6 +21,7 @@ constexpr Way ways[] = {
     {"controller drive-firmware=at-once", late_sas, true, true},
     {"controller drive-firmware=at-once", sata, true, true},
     {"controller drive-firmware=direct", sas, false, true},
+    {"controller drive-firmware=direct", "sas-drive vendor=QN queued=SA00", false, true},  // that would undo the flash
     {"controller drive-firmware=direct", late_sas, true, false},
     {"controller drive-firmware=direct", sata, false, true},
     {"controller mode=hba", sas, false, true},

@@ -47,11 +47,17 @@ bool is_whole_package(const hal::DeviceCommands::Bytes& answer) {
   return record_at<le32>(answer) == DDFF::DDFF_SIGNATURE;
 }
 
-/// Whether the controller installs the package, or has done it.
-bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
+/// Whether the controller will install the package, as far as it tells.
+bool is_waiting(const hal::DeviceCommands::Bytes& answer) {
   using namespace DDFF::STATUS;
   const std::uint32_t status = record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
-  return is_whole_package(answer) || status & (DDFF_PENDING | DDFF_RUNNING | DDFF_SUCCESS | DDFF_PAUSED);
+  return !is_whole_package(answer) && status & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED);
+}
+
+/// The same, or has done it.
+bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
+  return is_whole_package(answer) || is_waiting(answer) ||
+         record_at<PackageStatus>(answer).DDFFStatus.dwStatus & DDFF::STATUS::DDFF_SUCCESS;
 }
 
 /// Has a controller in RAID mode look at its packages again.
@@ -174,8 +180,13 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool immediate = is_immediate(disk);
   const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
-  // A package that still waits at the controller would undo this flash.
-  if (behind_array) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+  if (behind_array) {
+    set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+    if (const auto status = package_status(disk); status && is_waiting(*status))
+      return Outcome(DirectFlashFailed) << name_of(disk)
+                                        << " would lose the new firmware at the next boot: its controller still holds "
+                                           "other firmware for it, and doesn't cancel that";
+  }
 
   const ConstBytes image = getFirmwareImageFor(disk);
   for (const Mode& way : ways) {

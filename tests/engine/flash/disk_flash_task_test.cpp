@@ -114,9 +114,10 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
       {"array", {}, deferred, 21, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
       {"array", {}, ndu, 20, "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2"},
   };
-  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
   runs("0002");
   for (const auto& each : cases) {
+    hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] =
+        each.controller == std::string("array") ? waiting_package() : Hardware::Bytes(156);
     add(each.controller, each.drive);
     EXPECT_EQ(flash(each.type), each.status) << said;
     EXPECT_EQ(commands(), each.commands);
