@@ -38,7 +38,8 @@ void take_inventory(std::size_t devices, std::string_view word, const std::strin
   const TemporaryFolder folder;
   std::ofstream(folder / "host") << lines;
   const Machine machine{std::filesystem::path(folder / "host")};
-  std::string words[] = {"benchmark", "--inventory", "--source", SOURCE_FOLDER "/sample", "--log-dir", folder.path()};
+  std::string words[] = {"benchmark", "--inventory", "--source", SOURCE_FOLDER "/sample/controller",
+                         "--log-dir", folder.path()};
   std::vector<char*> arguments;
   for (std::string& each : words) arguments.push_back(each.data());
 

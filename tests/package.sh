@@ -13,7 +13,7 @@ fi
 host=$(mktemp -d)
 trap 'rm -r "$host"' EXIT
 cmake --install "$1" --prefix "$host/package" > "$host/installed"
-cp sample/* "$host/package"
+cp sample/controller/* "$host/package"
 mkdir "$host/lib"
 ln -s lib "$host/lib64"
 for file in ld-linux-x86-64.so.2 libc.so.6; do cp "$(g++ -print-file-name=$file)" "$host/lib"; done

@@ -27,7 +27,7 @@ struct Impatient : host::Watch {
 /// A controller that the engine has found and is about to flash.
 struct Found {
   Found() {
-    run->directory = SOURCE_FOLDER "/sample";
+    run->directory = SOURCE_FOLDER "/sample/controller";
     parseComponentXmlFile(*run);
     run->hardware = std::make_shared<hal::StorageApiExtension>(hal::open_storage(nullptr));
     run->system.refreshHardwareInventory(*run->hardware);

@@ -1,4 +1,4 @@
-// Whole runs of the sample package on a simulated host, through all of the engine.
+// Whole runs of the sample package for controllers on a simulated host, through all of the engine.
 #include <gtest/gtest.h>
 #include <pty.h>
 #include <sys/wait.h>
@@ -26,7 +26,7 @@ using simulator::Fault;
 
 class SamplePackage : public testing::Test {
  protected:
-  SamplePackage() { std::filesystem::copy(SOURCE_FOLDER "/sample", folder.path()); }
+  SamplePackage() { std::filesystem::copy(SOURCE_FOLDER "/sample/controller", folder.path()); }
 
   template <class Entry>
   int run(Entry&& entry, std::vector<std::string> words) {

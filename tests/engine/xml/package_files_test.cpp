@@ -10,7 +10,7 @@ using KestroComponent::TaskXmlHandler;
 
 namespace {
 
-const std::string sample = SOURCE_FOLDER "/sample";
+const std::string sample = SOURCE_FOLDER "/sample/controller";
 
 TEST(TaskXmlHandler, TellsWhetherThePackageRunsOnline) {
   TaskXmlHandler task;
@@ -43,7 +43,6 @@ TEST(ComponentXmlHandler, ReadsTheSample) {
   EXPECT_EQ(component.getName("EN"), "");
   EXPECT_EQ(component.getVersion(), "5.20");
   EXPECT_EQ(component.getFirmwareImageName(), "");
-  TaskXmlHandler().parseFile(sample + "/TASK.xml");
 
   // The controller that its image and its description mean is that of simulator/README.md.
   Hardware hardware;
