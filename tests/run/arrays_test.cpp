@@ -93,7 +93,6 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
 
 /// All was well when the drives were chosen. While the first is flashed, which is in no array, something happens.
 TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
-  std::ofstream(folder / "746469736b007653413032.bin") << "an image for drives, version SA02";
   constexpr auto is_flash = [](const simulator::Passage& passage) { return simulator::bmic(0x36)(passage); };
   static constexpr auto fail = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
   static constexpr auto expand = [](auto&, payload::LOGICAL_DRIVE_STATUS& status) { status.bUnitStatus = 10; };

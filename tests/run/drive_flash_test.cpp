@@ -31,25 +31,32 @@ constexpr Way ways[] = {
 
 class DriveFlash : public DrivePackage, public testing::WithParamInterface<Way> {
  protected:
-  void fill_package(std::size_t size) const {
-    describe(is_sas ? "SAS" : "SATA", is_sas ? "SAS900" : "SATA400", after);
-    add_image(kind, after, size);
+  DriveFlash() : DrivePackage(kind()) {}
+
+  static bool is_sas() { return GetParam().drive != sata; }
+  static const char* kind() { return is_sas() ? "sas-drive" : "sata-drive"; }
+
+  /// Puts an image of that size in place of the package's.
+  void resize_image(std::size_t size) const {
+    const simulator::Bytes image = simulator::firmware_image(kind(), after, size);
+    for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+      if (file.path().extension() == ".bin")
+        std::ofstream(file.path(), std::ios::binary)
+            .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
   }
   const simulator::Firmware& firmware(const Machine& machine) const {
-    return machine->device<simulator::ScsiDevice>(kind).firmware();
+    return machine->device<simulator::ScsiDevice>(kind()).firmware();
   }
 
-  const bool is_sas = GetParam().drive != sata;
-  const char* const kind = is_sas ? "sas-drive" : "sata-drive";
-  const char* const before = is_sas ? "SA01" : "SB01";
-  const char* const after = is_sas ? "SA02" : "SB02";
+  const char* const before = is_sas() ? "SA01" : "SB01";
+  const char* const after = is_sas() ? "SA02" : "SB02";
 };
 
 TEST_P(DriveFlash, EndsWithTheNewFirmware) {
   const auto& [controller, drive, by_package, at_once] = GetParam();
   // For the larger one, a program that sends it in pieces would be too long for the controller.
   for (const std::size_t size : {100 * 1024, 1024 * 1024}) {
-    fill_package(size);
+    resize_image(size);
     const Machine machine{controller, drive};
     const auto was_sent = [&](const simulator::Match& command) {
       return std::ranges::any_of(machine->traffic.log(), command);
@@ -66,7 +73,7 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
 
 TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
   const auto& [controller, drive, by_package, at_once] = GetParam();
-  fill_package(100 * 1024);
+  resize_image(100 * 1024);
   for (const auto& command : {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B)}) {
     const Machine machine{controller, drive};
     machine->traffic.disturb(Fault::ignored, command, 1000);

@@ -17,33 +17,8 @@ extern "C" int esxi_flash(int count, char** words);
 
 class DrivePackage : public testing::Test {
  protected:
-  DrivePackage() {
-    std::filesystem::copy(SOURCE_FOLDER "/sample/TASK.xml", folder / "TASK.xml");
-    describe("SAS", "SAS900", "SA02");
-  }
-
-  void describe(const std::string& protocol, const std::string& model, const std::string& version) const {
-    std::ofstream(folder / "CP000001.xml") << R"(<component>
-      <filename>CP000001.zvexe</filename>
-      <name><name_xlate lang="en">Firmware for drives</name_xlate></name>
-      <alt_name><alt_name_xlate lang="en">Drives</alt_name_xlate></alt_name>
-      <version value=")" << version << R"("/>
-      <sw_keys><sw_keys_and>
-        <sw_key name=")" << model << R"("><sw_key_expectedpath>firmware:sd:)"
-                                           << protocol << R"(</sw_key_expectedpath></sw_key>
-      </sw_keys_and></sw_keys>
-    </component>)";
-  }
-
-  /// Puts an image for the kind of drive into the package. Its name says what it is for and its version, in
-  /// hexadecimal.
-  void add_image(const std::string& kind, const std::string& version, std::size_t size) const {
-    std::ostringstream name;
-    name << std::hex;
-    for (const char c : "tdisk" + std::string(1, '\0') + "v" + version) name << (c ? "" : "0") << int{c};
-    const simulator::Bytes image = simulator::firmware_image(kind, version, size);
-    std::ofstream(folder / (name.str() + ".bin"), std::ios::binary)
-        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  explicit DrivePackage(const std::string& drive = "sas-drive") {
+    std::filesystem::copy(SOURCE_FOLDER "/sample/" + drive, folder.path());
   }
 
   int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
