@@ -7,7 +7,7 @@ namespace {
 
 constexpr ScsiIdentity healthy{.peripheral_type = 0x00,
                                .device_type = 2,
-                               .vendor = "SIMDISK",
+                               .vendor = "QN",
                                .model = "SAS900",
                                .firmware = "SA01",
                                .rpm = 10000,

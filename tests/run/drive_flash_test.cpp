@@ -6,7 +6,7 @@ namespace {
 
 using simulator::Fault;
 
-constexpr const char *sas = "sas-drive vendor=QN", *late_sas = "sas-drive vendor=QN activation=by-reset",
+constexpr const char *sas = "sas-drive", *late_sas = "sas-drive vendor=QN activation=by-reset",
                      *sata = "sata-drive";
 
 struct Way {
@@ -21,7 +21,7 @@ constexpr Way ways[] = {
     {"controller drive-firmware=at-once", late_sas, true, true},
     {"controller drive-firmware=at-once", sata, true, true},
     {"controller drive-firmware=direct", sas, false, true},
-    {"controller drive-firmware=direct", "sas-drive vendor=QN queued=SA00", false, true},  // that would undo the flash
+    {"controller drive-firmware=direct", "sas-drive queued=SA00", false, true},  // that would undo the flash
     {"controller drive-firmware=direct", late_sas, true, false},
     {"controller drive-firmware=direct", sata, false, true},
     {"controller mode=hba", sas, false, true},

@@ -20,7 +20,7 @@ constexpr const char *host = "controller drive-firmware=at-once", *drive_line = 
 struct Order {
   Order() {
     using simulator::put;
-    put(request.sDeviceVendorId, "SIMDISK");
+    put(request.sDeviceVendorId, "QN");
     put(request.sDeviceProductId, "SAS900");
     put(request.sDeviceSerialNumber, "7");
     put(request.sDeviceFWRevision, "SA01");

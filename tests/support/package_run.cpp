@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "base/ddff.hpp"
 #include "engine/hal/flash_device.hpp"
 
 PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = ComponentLogger(*terminal_, *terminal_)}) {
@@ -35,9 +36,9 @@ void PackageRun::write_file(const std::string& name, const std::string& text) co
   std::ofstream(folder / name, std::ios::binary) << text;
 }
 
-Hardware::Bytes PackageRun::waiting_package() {
-  constexpr std::uint8_t pending = 2;
-  Hardware::Bytes answer(156);
-  answer[8] = pending;
-  return answer;
+Hardware::Bytes PackageRun::waiting_package(std::string_view version) {
+  payload::SENSE_DEFERRED_UPDATE_STATUS status{};
+  status.DDFFStatus.dwStatus = DDFF::STATUS::DDFF_PENDING;
+  version.copy(status.DDFFREquest.sComponentROMVersion, sizeof status.DDFFREquest.sComponentROMVersion);
+  return bytes_of(status);
 }

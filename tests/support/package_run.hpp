@@ -33,7 +33,7 @@ class PackageRun {
   void write_file(const std::string& name, const std::string& text) const;
 
   /// What a controller answers about a package that it will install at the next boot.
-  static Hardware::Bytes waiting_package();
+  static Hardware::Bytes waiting_package(std::string_view version = "0002");
 
   std::string engineering_log() const { return context->logger.verboseLog().readBuffer(); }
   std::string terminal() const { return terminal_->str(); }

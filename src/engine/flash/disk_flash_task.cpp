@@ -253,13 +253,14 @@ Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
     return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
   if (is_whole_package(*answer)) return DeferredFlashSuccess;
   const auto held = record_at<PackageStatus>(*answer);
-  if (!is_accepted(*answer)) {
-    logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of it\n",
-                    held.DDFFStatus.dwStatus.value());
+  const std::string_view version = trimmed(field_text(held.DDFFREquest.sComponentROMVersion));
+  const std::string target = getTargetFirmwareVersion(disk).substr(0, sizeof held.DDFFREquest.sComponentROMVersion);
+  if (!is_accepted(*answer) || version != trimmed(target)) {
+    logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of version %s\n",
+                    held.DDFFStatus.dwStatus.value(), std::string(version).c_str());
     return {};
   }
-  if (field_text(held.DDFFREquest.sComponentROMVersion) == getTargetFirmwareVersion(disk))
-    logger().printf(logs, "Deferred DDFF flash queued successfully\n");
+  logger().printf(logs, "Deferred DDFF flash queued successfully\n");
   return DeferredFlashSuccess;
 }
 

@@ -188,11 +188,14 @@ TEST_F(DiskFlash, CountsOnAControllerOnlyWhileItHoldsThePackage) {
     add("array", untold);
     EXPECT_EQ(flash(ndu), status == pending ? 101 : 107) << int{status} << said;
   }
+  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package("0003");
+  EXPECT_EQ(flash(deferred), 107) << "it holds another one" << said;
+
   int questions = 0;
-  hardware->answers["BMIC_SenseDeferredUpdateStatus drive"][8] = loading;
+  Hardware::Bytes& answer = hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
+  answer[8] = loading;
   hardware->on_call = [&](const std::string& call) {
-    if (call.starts_with("BMIC_SenseDeferredUpdateStatus") && ++questions == 3)
-      hardware->answers["BMIC_SenseDeferredUpdateStatus drive"][8] = pending;
+    if (call.starts_with("BMIC_SenseDeferredUpdateStatus") && ++questions == 3) answer[8] = pending;
   };
   EXPECT_EQ(flash(deferred), 21) << said;
 }

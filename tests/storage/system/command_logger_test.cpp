@@ -56,7 +56,7 @@ TEST(CommandLogger, TracesEachKindOfCommandInItsOwnForm) {
             "BMIC(11) Status:OK\n"
             "SCSI(120000006000)\n"
             "SCSI(120000006000) Status:Failed,bStatus:0,LLCode:0x0000000B\n"
-            "SCSIPT(120000006000) Dir:,DBS:512,SBS:32\n"
+            "SCSIPT(120000006000) Dir:Message,DBS:512,SBS:32\n"
             "SCSIPT(120000006000) Status:OK,DBS:512\n"
             "SCSIPT(120000006000) Status:Failed,LLCode:0xFFFFFFFF,DBS:512\n"
             "CSMIPT(120000006000) Address:03,500605B001234567,Dir:InOut,DBS:512,SBS:32\n"
