@@ -93,6 +93,7 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
 
 /// All was well when the drives were chosen. While the first is flashed, which is in no array, something happens.
 TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
+  constexpr std::ptrdiff_t all = 6;
   constexpr auto is_flash = [](const simulator::Passage& passage) { return simulator::bmic(0x36)(passage); };
   static constexpr auto fail = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
   static constexpr auto expand = [](auto&, payload::LOGICAL_DRIVE_STATUS& status) { status.bUnitStatus = 10; };
@@ -105,7 +106,7 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
     void (*happen)(const Machine& machine);
     std::ptrdiff_t flashes;
   } cases[] = {
-      {"none", [](const Machine&) {}, 6},
+      {"none", [](const Machine&) {}, all},
       {"a drive fails", [](const Machine& machine) { machine->device("sas-drive-3").tells = fail; }, 2},
       {"the spare fails", [](const Machine& machine) { machine->device("sas-drive-4").tells = fail; }, 2},
       {"the array expands",
@@ -122,8 +123,14 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
                                if (is_flash(passage) && std::exchange(is_first, false)) happen(machine);
                                return false;
                              });
-    call_package(esxi_flash, folder.path(), {"--silent", "--force"}, output);
+    EXPECT_EQ(run({"--silent"}), flashes == all ? 1 : 7) << output;
     EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), is_flash), flashes) << output;
+    std::stringstream log;
+    log << std::ifstream(folder / "Component.log").rdbuf();
+    std::ptrdiff_t refused = 0;
+    for (std::string line; std::getline(log, line);) refused += line.ends_with("Complete flash, status 103");
+    EXPECT_EQ(refused, all - flashes) << log.str();
+    std::filesystem::remove(folder / "Component.log");
   }
 }
 

@@ -6,8 +6,7 @@ namespace {
 
 using simulator::Fault;
 
-constexpr const char *sas = "sas-drive", *late_sas = "sas-drive vendor=QN activation=by-reset",
-                     *sata = "sata-drive";
+constexpr const char *sas = "sas-drive", *late_sas = "sas-drive vendor=QN activation=by-reset", *sata = "sata-drive";
 
 struct Way {
   const char *controller, *drive;

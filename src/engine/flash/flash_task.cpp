@@ -68,7 +68,7 @@ void FlashTask::run() {
 
 Outcome FlashTask::flash(FlashDeviceBase& device) try {
   if (StopSignals::last()) {
-    logger().printf(engineering, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
+    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
     return FlashingInterrupt;
   }
   report_begin(device);

@@ -121,7 +121,7 @@ void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vect
     const SignalBlock whole_drive;  // a signal takes effect between two drives
     Outcome outcome = FlashingInterrupt;
     if (StopSignals::last()) {
-      run.logger.printf(engineering, "Canceling Flash of <%s>\n", drive.title().c_str());
+      run.logger.printf(logs | terminal, "Canceling Flash of <%s>\n", drive.title().c_str());
     } else {
       report_begin(run, drive);
       Drive flashed = drive;
