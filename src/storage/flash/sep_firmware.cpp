@@ -154,7 +154,7 @@ OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation
   flash.Flash();
   if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && canPerformReset(product, flash.result)) {
     flash.Reset();
-    wait_for(flash);
+    if (flash.isAwaited()) wait_for(flash);
   }
   return flash.result;
 }

@@ -103,8 +103,10 @@ bool SEPFlash::isSame(const Place& found) const {
              : found.activePort == before.activePort && found.activeBox == before.activeBox;
 }
 
+bool SEPFlash::isAwaited() const { return result || refused_a_part(result); }
+
 bool SEPFlash::Ping() const {
-  if (!place_ || (!result && !refused_a_part(result))) return false;
+  if (!place_ || !isAwaited()) return false;
   Common::DebugLogger::Log(2, "Discovering SEP after reset (%u)", processor_.bmicIndex());
   const PhysicalDeviceIterator devices(controller_->handle());
   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) {

@@ -24,6 +24,8 @@ class SEPFlash {
   void Flash();
   /// Has the processor run what it was sent. Nothing is sent after a download that failed for good.
   void Reset();
+  /// Whether it has to be waited for after a reset. One that refused it has stayed.
+  bool isAwaited() const;
   /// Whether the processor is there again.
   bool Ping() const;
 

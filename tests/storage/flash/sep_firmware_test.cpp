@@ -189,11 +189,13 @@ TEST(SepFirmware, IsSaidToHaveComeOnlyWhenAllOfItDid) {
       const Found found;
       found.machine->traffic.disturb(
           fault, [=](const Passage& passage) { return passage.block[0] == 0x3B && passage.block[1] == mode; });
+      const auto start = found.machine->now();
       const OperationReturn result = found.flash(*found.processors.at(0));
       EXPECT_FALSE(result) << static_cast<int>(fault);
       EXPECT_EQ(found.firmware().running(), "1.00");
       EXPECT_EQ(found.sent().back(), "controller 99");
       EXPECT_EQ(found.sent().size(), mode == 0x0E ? 3 : 5) << "no reset after a download that failed";
+      EXPECT_LT(found.machine->now() - start, std::chrono::seconds(10)) << "nobody to wait for";
     }
 }
 
