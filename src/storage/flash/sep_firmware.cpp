@@ -178,6 +178,7 @@ Processors chosen(ArrayController& controller, const DeviceOperation& operation,
       return !processor->hasAttributeAndIs(ATTR_NAME_PRODUCT_ID, product) &&
              SepUtils::getProductId(*processor) != product;
     });
+    if (all.empty()) result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_PRODUCT_ID}});
     return all;
   }
   Processors named;
@@ -268,7 +269,7 @@ OperationReturn flash_processors(ArrayController& controller, const DeviceOperat
   OperationReturn result;
   Processors processors = chosen(controller, operation, result);
   const ImageArgument image(operation, result);
-  if (!result || processors.empty()) return result;
+  if (!result) return result;
 
   std::vector<OperationReturn> failures;
   std::erase_if(processors, [&](const auto& processor) {

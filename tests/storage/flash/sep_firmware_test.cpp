@@ -297,6 +297,7 @@ TEST(SepFirmware, NeedsToBeToldForWhom) {
       {{}, ATTR_VALUE_STATUS_ARGUMENT_MISSING},
       {{{ATTR_NAME_PRODUCT_ID, "UNKNOWN"}}, ATTR_VALUE_STATUS_ARGUMENT_MISSING},
       {{{ATTR_NAME_UNIQUE_ID, "another"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
+      {{{ATTR_NAME_PRODUCT_ID, "another"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
       {{{ATTR_NAME_UNIQUE_ID, id}, {ATTR_NAME_PRODUCT_ID, cage}}, ATTR_VALUE_STATUS_FAILURE},
   };
   for (const auto& [arguments, status] : cases)
