@@ -75,7 +75,7 @@ void SEPFlash::Flash() {
 }
 
 void SEPFlash::Reset() {
-  if (!result && !refused_a_part(result)) return;
+  if (!canPerformReset(product_, result)) return;
   log("Resetting SEP", 'F');
   Core::OperationReturn activation;
   FlashSESFirmware command(activate);

@@ -22,7 +22,7 @@ class SEPFlash {
 
   /// Others can be flashed at the same time, by other threads.
   void Flash();
-  /// Has the processor run what it was sent. Nothing is sent after a download that failed for good.
+  /// Has the processor run what it was sent, unless canPerformReset says no.
   void Reset();
   /// Whether it has to be waited for after a reset. One that refused it has stayed.
   bool isAwaited() const;

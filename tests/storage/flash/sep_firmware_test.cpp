@@ -280,6 +280,14 @@ TEST(SepFirmware, ReachesSeveralProcessorsBehindAController) {
     EXPECT_EQ(found.firmware().pending(), "2.00") << "it isn't reset after another failed";
     EXPECT_EQ(found.sent().back(), "controller 99");
   }
+  {
+    const Products products({.productId = "CAGE9           ", .flashMode = FlashProductInfo::deferred});
+    const Found found("enclosure\nenclosure-processor\nenclosure-processor model=CAGE9");
+    EXPECT_TRUE(found.flash(*found.controller, {{ATTR_NAME_UNIQUE_ID, found.processors.at(0)->toString()},
+                                                {ATTR_NAME_UNIQUE_ID, found.processors.at(1)->toString()}}));
+    EXPECT_EQ(found.firmware("enclosure-processor").running(), "2.00");
+    EXPECT_EQ(found.firmware("enclosure-processor-2").pending(), "2.00") << "it can't be told to run it";
+  }
   const Products products({.productId = cage, .onlyFirst = true});
   const Found found(three);
   EXPECT_TRUE(found.flash(*found.controller, {{ATTR_NAME_UNIQUE_ID, found.processors.at(1)->toString()},
