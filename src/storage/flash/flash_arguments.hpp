@@ -1,10 +1,12 @@
 // What the operations that flash something have in common.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "host/host.hpp"
+#include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_command.hpp"
 #include "storage/core/device_operation.hpp"
 
@@ -35,22 +37,32 @@ inline bool isSwitchedOn(const Core::DeviceOperation& operation, std::string_vie
   return !operation.hasArgument(argument) || operation.getArgValue(argument).ends_with("_TRUE");
 }
 
-/// Keeps a controller from working on its drives by itself while it lives. That is a courtesy: controllers that don't
-/// know the command are flashed all the same.
+/// Keeps a controller from working on its drives by itself while it lives, or a host bus adapter on one of its devices.
+/// That is a courtesy: where the command isn't known, firmware is flashed all the same.
 class ActivityPause {
  public:
-  explicit ActivityPause(BMICDevice& controller, bool without_hotplug_events = false) : controller_(controller) {
-    const host::MustFinish pausing;  // whoever left here would leave the controller paused
-    NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug_events ? 1 : 0)(controller_);
-  }
+  explicit ActivityPause(BMICDevice& controller, bool without_hotplug_events = false)
+      : ActivityPause([&controller, without_hotplug_events](bool pause) {
+          if (pause)
+            NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug_events ? 1 : 0)(controller);
+          else
+            NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller);
+        }) {}
+  explicit ActivityPause(ConcreteCSMIDevice device)
+      : ActivityPause([device](bool pause) mutable { CSMIPauseResumeActivity{pause}(device); }) {}
   ActivityPause(const ActivityPause&) = delete;
   ~ActivityPause() {
     const host::MustFinish resuming;
-    NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller_);
+    send_(false);
   }
 
  private:
-  BMICDevice& controller_;
+  explicit ActivityPause(std::function<void(bool pause)> send) : send_(std::move(send)) {
+    const host::MustFinish pausing;  // whoever left here would leave it paused
+    send_(true);
+  }
+
+  const std::function<void(bool pause)> send_;
 };
 
 }  // namespace Operations

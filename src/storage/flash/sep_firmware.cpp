@@ -1,5 +1,5 @@
-// Brings new firmware to enclosure processors: to one, or to several behind a controller. What each of them does is in
-// sep_flash.hpp; here stands who is flashed, in which order, and what the controller does meanwhile.
+// Brings new firmware to enclosure processors: to one, or to several behind a controller or host bus adapter. What each
+// of them does is in sep_flash.hpp; here stands who is flashed, in which order, and what the controller does meanwhile.
 #include <list>
 
 #include "storage/command/scsi_commands.hpp"
@@ -10,6 +10,7 @@
 #include "storage/flash/sep_flash.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/enclosure_model.hpp"
+#include "storage/schema/host_bus_adapter.hpp"
 
 namespace Operations {
 
@@ -17,6 +18,7 @@ using namespace names;
 using Common::DebugLogger;
 using Common::Synchronization::Sleep;
 using Schema::ArrayController;
+using Schema::HostBusAdapter;
 using Schema::SEP;
 
 namespace {
@@ -50,7 +52,13 @@ const Family* family_of(const Core::AttributeSource& controller) {
   return known == std::end(families) ? nullptr : known;
 }
 
+bool has_unfit_adapter(Core::Device& device) {
+  const auto adapter = Core::findUp<HostBusAdapter>(device);
+  return adapter && !adapter->hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
+}
+
 bool has_old_controller(Core::Device& device) {
+  if (Core::findUp<HostBusAdapter>(device)) return false;  // its firmware doesn't matter
   const auto controller = Core::findUp<ArrayController>(device);
   const Family* const family = controller ? family_of(*controller) : nullptr;
   return !family || version_number(*controller, ATTR_NAME_FIRMWARE_VERSION) < family->firmware;
@@ -61,10 +69,12 @@ bool can_be_flashed(const std::shared_ptr<SEP>& processor) {
 }
 
 const Core::Filter filter =
+    Core::Filter{{has_unfit_adapter, ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}} +
     Schema::notDuringOrBeforeActivation + controllerStatus +
     Core::Filter{
         {[](Core::Device& device) {
-           return device.type() != ATTR_VALUE_TYPE_SEP && device.type() != ATTR_VALUE_TYPE_ARRAY_CONTROLLER;
+           return device.type() != ATTR_VALUE_TYPE_SEP && device.type() != ATTR_VALUE_TYPE_ARRAY_CONTROLLER &&
+                  device.type() != ATTR_VALUE_TYPE_HBA;
          },
          ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE},
         {[](Core::Device& device) { return device.type() == ATTR_VALUE_TYPE_SEP && !lookupFlashInfo(device); },
@@ -79,7 +89,7 @@ void offer_reset(Core::Capability& parent, Core::Device& processor) {
   const FlashProductInfo* const product = lookupFlashInfo(processor);
   if (!product || !product->takesResetOption) return;
   offerSwitch(parent, ATTR_NAME_RESET_SEP, false);
-  offerSwitch(parent, ATTR_NAME_DISABLE_HOTPLUG_EVENTS, true);
+  if (!Core::findUp<HostBusAdapter>(processor)) offerSwitch(parent, ATTR_NAME_DISABLE_HOTPLUG_EVENTS, true);
 }
 
 /// The processors can be chosen one by one, or by their product when all of it can be flashed.
@@ -159,10 +169,10 @@ OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation
   return flash.result;
 }
 
-// --- Several behind a controller
+// --- Several behind a controller or host bus adapter
 
 /// Those that the operation names, one by one or by their product.
-Processors chosen(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
+Processors chosen(Core::Device& system, const DeviceOperation& operation, OperationReturn& result) {
   std::string product = operation.getArgValue(ATTR_NAME_PRODUCT_ID);
   if (product == "UNKNOWN") product.clear();
   const bool by_id = operation.hasArgument(ATTR_NAME_UNIQUE_ID);
@@ -172,7 +182,7 @@ Processors chosen(ArrayController& controller, const DeviceOperation& operation,
   else if (!by_id && product.empty())
     result.Fail(ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_UNIQUE_ID}});
 
-  Processors all = Core::findDown<SEP>(controller);
+  Processors all = Core::findDown<SEP>(system);
   if (!by_id) {
     std::erase_if(all, [&](const auto& processor) {
       return !processor->hasAttributeAndIs(ATTR_NAME_PRODUCT_ID, product) &&
@@ -209,8 +219,8 @@ void sort(Processors& processors, const FlashProductInfo& product) {
 /// How several are flashed.
 class Run {
  public:
-  Run(ArrayController& controller, const DeviceOperation& operation, const FlashProductInfo& product)
-      : controller_(controller),
+  Run(Core::Device& system, const DeviceOperation& operation, const FlashProductInfo& product)
+      : controller_(Core::findUp<ArrayController>(system)),
         product_(product),
         resets_(isSwitchedOn(operation, ATTR_NAME_RESET_SEP)),
         wait_(product.resetWaitMs) {
@@ -250,24 +260,26 @@ class Run {
     for (SEPFlash* const flash : flashes) flash->Reset();
     DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
     Sleep(wait_);
-    if (const Family* const family = family_of(controller_); family && family->scans) {
+    if (const Family* const family = controller_ ? family_of(*controller_) : nullptr; family && family->scans) {
       DebugLogger::Log(2, "Scanning for the devices");
-      CISSScan()(controller_);
+      CISSScan()(*controller_);
       DebugLogger::Log(2, "Scan completed");
     }
     for (const SEPFlash* const flash : flashes)
-      if (!flash->Ping()) DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
+      if (flash->isAwaited() && !flash->Ping())
+        DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
   }
 
-  ArrayController& controller_;
+  const std::shared_ptr<ArrayController> controller_;  ///< null behind a host bus adapter
   const FlashProductInfo& product_;
   const bool resets_;
   std::uint32_t wait_;
 };
 
-OperationReturn flash_processors(ArrayController& controller, const DeviceOperation& operation) {
+template <class System>
+OperationReturn flash_processors(System& system, const DeviceOperation& operation) {
   OperationReturn result;
-  Processors processors = chosen(controller, operation, result);
+  Processors processors = chosen(system, operation, result);
   const ImageArgument image(operation, result);
   if (!result) return result;
 
@@ -288,11 +300,11 @@ OperationReturn flash_processors(ArrayController& controller, const DeviceOperat
   if (operation.hasArgument(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE))
     most = Conversion::toNumber<std::uint16_t>(operation.getArgValue(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE));
 
-  const ActivityPause pause(controller, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
+  const ActivityPause pause(*processors.front(), isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
   std::list<SEPFlash> flashes;
   for (const auto& processor : processors)
     flashes.emplace_back(*processor, *lookupFlashInfo(*processor), image.bytes());
-  const Run run(controller, operation, product);
+  const Run run(system, operation, product);
   if (operation.getArgValue(ATTR_NAME_FLASH_TYPE) == ATTR_VALUE_FLASH_TYPE_PARALLEL)
     run.side_by_side(flashes, most);
   else
@@ -303,7 +315,8 @@ OperationReturn flash_processors(ArrayController& controller, const DeviceOperat
 }
 
 const Core::OperationRows rows = {
-    {OPERATION_WRITE_FLASH_SEP_FIRMWARE, Kind::write, on<flash_processors, flash_processor>, filter, choices}};
+    {OPERATION_WRITE_FLASH_SEP_FIRMWARE, Kind::write,
+     on<flash_processors<ArrayController>, flash_processors<HostBusAdapter>, flash_processor>, filter, choices}};
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "storage/command/firmware_commands.hpp"
+#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/connectors.hpp"
@@ -56,9 +57,12 @@ std::optional<SEPFlash::Place> SEPFlash::ask(std::uint16_t number) const {
 
 void SEPFlash::log(const char* step, char mode) const {
   const auto either = [](const auto& first, const auto& second) { return first == decltype(first){} ? second : first; };
-  Common::DebugLogger::Log(2, "%s (Mode %c) : SEP at %s:%u (%u)", step, mode,
-                           place_ ? either(place_->port, place_->activePort).c_str() : "",
-                           place_ ? either(place_->box, place_->activeBox) : 0u, processor_.bmicIndex());
+  const std::string port =
+      place_ ? either(place_->port, place_->activePort) : processor_.getValueFor(names::ATTR_NAME_PORT);
+  const auto box = place_ ? either(place_->box, place_->activeBox)
+                          : Conversion::toNumber<std::uint8_t>(processor_.getValueFor(names::ATTR_NAME_BOX));
+  Common::DebugLogger::Log(2, "%s (Mode %c) : SEP at %s:%u (%u)", step, mode, port.c_str(), box,
+                           processor_.bmicIndex());
 }
 
 void SEPFlash::Flash() {
@@ -67,6 +71,7 @@ void SEPFlash::Flash() {
   const std::uint16_t mode = at_once ? 0x07 : 0x0E;
   const char letter = at_once ? '7' : 'E';
   FlashSESFirmware download(as_records ? FlashSESFirmware::records | mode : mode, image_, product_.chunkSize);
+  if (!controller_) pause_.emplace(ConcreteCSMIDevice(processor_.handle()));
   log("Flash started", letter);
   DeviceCommandReturn::executeCommand(download, processor_, result);
   if (refused_a_part(result)) result.Publish(names::ATTR_NAME_ADDITIONAL_STATUS, download.addtionalStatus());
@@ -81,6 +86,7 @@ void SEPFlash::Reset() {
   FlashSESFirmware command(activate);
   DeviceCommandReturn::executeCommand(command, processor_, activation);
   log(activation ? "Reset succeeded" : "Reset failed", 'F');
+  pause_.reset();
   if (!result) return;
   result = activation;
   result.Publish(names::ATTR_NAME_UNIQUE_ID, processor_.toString());
@@ -103,7 +109,7 @@ bool SEPFlash::isSame(const Place& found) const {
              : found.activePort == before.activePort && found.activeBox == before.activeBox;
 }
 
-bool SEPFlash::isAwaited() const { return result || refused_a_part(result); }
+bool SEPFlash::isAwaited() const { return controller_ && (result || refused_a_part(result)); }
 
 bool SEPFlash::Ping() const {
   if (!place_ || !isAwaited()) return false;

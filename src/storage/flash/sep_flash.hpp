@@ -10,6 +10,7 @@
 
 #include <string>
 
+#include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/sep_products.hpp"
 #include "storage/schema/array_controller.hpp"
 
@@ -24,7 +25,7 @@ class SEPFlash {
   void Flash();
   /// Has the processor run what it was sent, unless canPerformReset says no.
   void Reset();
-  /// Whether it has to be waited for after a reset. One that refused it has stayed.
+  /// Whether it is looked for after a reset. One that refused it has stayed, and a host bus adapter can't be asked.
   bool isAwaited() const;
   /// Whether the processor is there again.
   bool Ping() const;
@@ -52,6 +53,7 @@ class SEPFlash {
   const host::ConstBytes image_;
   const std::shared_ptr<Schema::ArrayController> controller_;
   const std::optional<Place> place_;
+  std::optional<ActivityPause> pause_;  ///< behind a host bus adapter
 };
 
 /// Whether a processor that took its firmware so may be told to run it.

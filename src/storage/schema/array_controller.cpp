@@ -80,8 +80,8 @@ bool isActivatingFirmware(Core::Device& device) {
 }
 
 bool hasControllerProblem(Core::Device& device) {
-  const auto controller = arrayControllerFinder(device);
-  return !controller || !controller->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+  const auto system = storageSystemFinder(device);
+  return !system || !system->hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
 }
 
 }  // namespace Schema

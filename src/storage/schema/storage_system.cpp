@@ -3,6 +3,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/array_controller.hpp"
 #include "storage/schema/failed_array_controller.hpp"
+#include "storage/schema/host_bus_adapter.hpp"
 
 namespace Schema {
 
@@ -10,7 +11,9 @@ std::shared_ptr<Core::Device> arrayControllerFinder(Core::Device& device) {
   return Core::findUp<ArrayController, FailedArrayController>(device);
 }
 
-std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device) { return arrayControllerFinder(device); }
+std::shared_ptr<Core::Device> storageSystemFinder(Core::Device& device) {
+  return Core::findUp<ArrayController, HostBusAdapter, FailedArrayController>(device);
+}
 
 bool controllerHas(Core::Device& device, std::string_view flag) {
   const auto controller = arrayControllerFinder(device);

@@ -5,7 +5,9 @@
 #include "storage/core/relatives.hpp"
 #include "storage/flash/sep_products.hpp"
 #include "storage/schema/enclosure.hpp"
+#include "storage/schema/host_bus_adapter.hpp"
 #include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/device_handle.hpp"
 
 namespace {
 
@@ -29,13 +31,33 @@ struct Products {
   ~Products() { Operations::flashProducts().pop_back(); }
 };
 
-/// A controller that has been read, with processors behind it.
+/// As a discovery would leave it in the tree, with two processors behind it.
+std::shared_ptr<Core::Device> host_bus_adapter() {
+  const auto handle = [](const std::string& address) {
+    return device_handle(Core::SysMod::Protocol::CSMI, "/dev/mpt2ctl:0", address);
+  };
+  auto adapter = std::make_shared<Schema::HostBusAdapter>(handle(""));
+  adapter->Publish(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
+  adapter->Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_OK);
+  for (const std::string phy : {"0", "1"}) {
+    const std::string address = "500051000000000" + std::to_string(2 + std::stoi(phy));
+    const auto processor = std::make_shared<Schema::SEP>(handle("CSMI:" + phy + ":" + address), address);
+    processor->Publish(ATTR_NAME_PRODUCT_ID, cage);
+    adapter->receive(processor);
+  }
+  return adapter;
+}
+
+/// A controller or host bus adapter that has been read, with processors behind it.
 struct Found {
-  explicit Found(std::string_view behind = "enclosure\nenclosure-processor") : machine{"controller", behind} {
+  explicit Found(std::string_view behind = "enclosure\nenclosure-processor", std::string_view kind = "controller")
+      : machine{kind, behind} {
     Interface::StorageMod::InitializeModule();
     Core::Device::RegisterOperation(ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, OPERATION_DISCOVER_SEPS);
     Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, flashing);
+    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_HBA, flashing);
     root = told::read(machine);
+    if (kind != "controller") root->receive(host_bus_adapter()).Refresh();
     controller = root->children().at(0);
     processors = Core::findDown<Schema::SEP>(*root);
     read = machine->traffic.log().size();
@@ -55,10 +77,14 @@ struct Found {
     const auto log = machine->traffic.log();
     for (auto passage = log.begin() + static_cast<std::ptrdiff_t>(read); passage != log.end(); ++passage) {
       char text[64];
-      const bool firmware = passage->block[0] == 0x3B;
+      const simulator::Bytes& block = passage->block;
+      const bool firmware = block[0] == 0x3B, ioctl = block.size() == 4;
       std::snprintf(text, sizeof text, firmware ? "%s %02X %zu" : "%s %02X", passage->device.c_str(),
-                    passage->block.at(firmware || passage->block.size() == 16 ? 1 : 6), passage->sent);
-      if (passage->block[0] != 0xC3 && passage->block.at(6) != 0x15) commands.push_back(text);
+                    block.at(firmware || block.size() == 16 ? 1
+                             : ioctl                        ? 3
+                                                            : 6),
+                    passage->sent);
+      if (ioctl || (block[0] != 0xC3 && block.at(6) != 0x15)) commands.push_back(text);
     }
     return commands;
   }
@@ -106,6 +132,45 @@ TEST(SepFirmware, ReachesAProcessorInTheWayOfItsProduct) {
     EXPECT_EQ(found.firmware().running(), running);
     EXPECT_EQ(found.firmware().pending(), pending);
   }
+}
+
+TEST(SepFirmware, ReachesProcessorsBehindAHostBusAdapter) {
+  using Commands = std::vector<std::string>;
+  const std::string pause = "host-bus-adapter 31", resume = "host-bus-adapter 32";
+  const std::string first = "enclosure-processor ", second = "enclosure-processor-2 ";
+  const struct {
+    bool all;
+    std::string_view reset;
+    int seconds;
+    Commands commands;
+  } cases[] = {
+      {false, ATTR_VALUE_RESET_SEP_FALSE, 0, {pause, first + "0E 4096", first + "0E 904", resume}},
+      {false, ATTR_VALUE_RESET_SEP_TRUE, 0, {pause, first + "0E 4096", first + "0E 904", first + "0F 0", resume}},
+      {true,
+       ATTR_VALUE_RESET_SEP_TRUE,
+       270,
+       {pause, first + "0E 4096", first + "0E 904", first + "0F 0", resume,  //
+        pause, second + "0E 4096", second + "0E 904", second + "0F 0", resume}},
+  };
+  for (const auto& [all, reset, seconds, commands] : cases) {
+    const Found found("enclosure-processor\nenclosure-processor", "host-bus-adapter");
+    EXPECT_TRUE(found.controller->hasOperation(flashing));
+    const auto start = found.machine->now();
+    EXPECT_TRUE(found.flash(all ? *found.controller : *found.processors.at(0),
+                            {{ATTR_NAME_RESET_SEP, reset}, {ATTR_NAME_PRODUCT_ID, cage}}));
+    const auto waited = std::chrono::duration_cast<std::chrono::seconds>(found.machine->now() - start);
+    EXPECT_NEAR(static_cast<double>(waited.count()), seconds, 2) << "the adapter can't be asked who is back";
+    EXPECT_EQ(found.sent(), commands);
+    EXPECT_EQ(found.firmware().running(), reset == ATTR_VALUE_RESET_SEP_TRUE ? "2.00" : "1.00");
+  }
+
+  const Found found("enclosure-processor", "host-bus-adapter");
+  found.controller->Publish(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
+  found.controller->Refresh();
+  EXPECT_FALSE(found.controller->hasOperation(flashing));
+  EXPECT_EQ(found.flash(*found.processors.at(0)).getValueFor(ATTR_NAME_UNAVAILABLE_REASON),
+            ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE);
+  EXPECT_TRUE(found.sent().empty());
 }
 
 TEST(SepFirmware, IsRefusedForAReason) {
@@ -332,12 +397,15 @@ std::string offered(const Core::Capability& parent) {
 
 TEST(SepFirmware, OffersItsArguments) {
   const Products products({.productId = cage, .takesResetOption = true});
-  const Found found(three);
   const auto offer = [&](Core::Device& device) {
     return offered(Core::DeviceOperation(flashing).getCapability(device));
   };
+  const std::string reset_only = "RESET_SEP(ATTR_VALUE_RESET_SEP_TRUE ATTR_VALUE_RESET_SEP_FALSE*) ";
+  EXPECT_EQ(offer(*Found("enclosure-processor", "host-bus-adapter").processors.at(0)),
+            "FIRMWARE_FILE_NAME(*) " + reset_only);
+  const Found found(three);
   const std::string reset =
-      "RESET_SEP(ATTR_VALUE_RESET_SEP_TRUE ATTR_VALUE_RESET_SEP_FALSE*) "
+      reset_only +
       "DISABLE_HOTPLUG_EVENTS(ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE* ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_FALSE) ";
   EXPECT_EQ(offer(*found.processors.at(0)), "FIRMWARE_FILE_NAME(*) " + reset);
   const auto id = [&](std::size_t number) { return found.processors.at(number)->toString(); };
