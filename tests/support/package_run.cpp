@@ -16,6 +16,7 @@ PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = Com
 void PackageRun::add_drive(const std::string& id, Hardware::Attributes attributes, const std::string& controller) {
   attributes.insert({{names::ATTR_NAME_INTERFACE, names::ATTR_VALUE_INTERFACE_SAS},
                      {names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+                     {names::PhysicalDriveAttrSPCRev, "4"},
                      {names::ATTR_NAME_DRIVE_MODEL, "QN XY100"},
                      {names::ATTR_NAME_FIRMWARE_REVISION, "0001"},
                      {names::ATTR_NAME_SERIAL_NUMBER, "S" + id},

@@ -121,7 +121,7 @@ struct Activation {
 
   Activation(const Disk& disk, bool immediate) {
     enum { untold, at_once, after_reset };
-    const bool sata = is_sata(disk), spc4 = number(disk, names::PhysicalDriveAttrSPCRev) == 6;
+    const bool sata = is_sata(disk), spc4 = !sata && non_empty(disk, names::PhysicalDriveAttrSPCRev) == "6";
     const int activation = sata ? int{at_once} : number(disk, names::PhysicalDriveAttrActivateUcode);
     needs_reset = spc4 && activation != at_once;
     needs_time = needs_reset && activation != after_reset;

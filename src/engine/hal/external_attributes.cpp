@@ -11,6 +11,7 @@
 #include "base/bytes.hpp"
 #include "base/ddff.hpp"
 #include "base/payloads.hpp"
+#include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
 
@@ -60,6 +61,12 @@ constexpr AtaLogs smart_logs = {
     0x00FF,
     {0x03, 0x07, 0x08, 0x0A, 0x10, 0x11, 0x12, 0x13, 0x19, 0x21, 0x22, 0x24, 0x25},
 };
+
+/// Otherwise a reply was cut short, or is none.
+bool is_text(std::string_view field) {
+  return !trimmed(field).empty() &&
+         std::ranges::all_of(field, [](char c) { return c == '\0' || (c >= ' ' && c <= '~'); });
+}
 
 class Reader : ExternalDevice {
  public:
@@ -184,10 +191,11 @@ void Reader::deferred_update() {
 void Reader::inquiry() {
   announce();
   constexpr std::size_t standard_size = 95;
-  if (const auto reply = hardware.commands().SCSI_Inquiry(id); reply && reply->size() >= standard_size) {
-    set(*reply, {{names::PhysicalDriveAttrSPCRev, 2, 0, 8}});
-    const auto& field = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*reply).sVendorID;
-    const std::string vendor(field, sizeof field);
+  const Bytes reply = hardware.commands().SCSI_Inquiry(id).value_or(Bytes());
+  const auto& field = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(reply).sVendorID;
+  const std::string vendor(field, sizeof field);
+  if (reply.size() >= standard_size && is_text(vendor)) {
+    set(reply, {{names::PhysicalDriveAttrSPCRev, 2, 0, 8}});
     constexpr std::string_view own[] = {"QN", "QNW", "QNV", "ATA", "NVMe", "NVME"};
     const bool is_own = std::ranges::count(own, Extensions::String::rtrim(vendor.c_str())) != 0;
     value(names::PhysicalDriveAttrVendor) = is_own ? names::PhysicalDriveAttrVendorValueQN : vendor;

@@ -168,6 +168,11 @@ bool isFlashTargetQN(const FlashDeviceBase& device) {
          disk->getAttr(names::PhysicalDriveAttrVendor) == names::PhysicalDriveAttrVendorValueQN;
 }
 
+bool hidesItsVendor(const FlashDeviceBase& device) {
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  return disk && disk->isDiskType(Disk::ProtocolSAS) && disk->getAttr(names::PhysicalDriveAttrVendor).empty();
+}
+
 std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::string& package_version) {
   const std::string firmware = device.firmware();
   if (dynamic_cast<const Disk*>(&device)) return last_four(firmware) <=> last_four(package_version);
@@ -176,7 +181,7 @@ std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::
 
 DeviceFilter DeviceVendorFilter() {
   return {.rule = "Non-QN devices require --force on command-line",
-          .judge = [](FlashDeviceBase& device) { return keep_if(isFlashTargetQN(device)); }};
+          .judge = [](FlashDeviceBase& device) { return keep_if(isFlashTargetQN(device) || hidesItsVendor(device)); }};
 }
 
 DeviceFilter DowngradeFilter(const RunContext& run) {

@@ -58,6 +58,8 @@ DeviceFilter RewriteFilter(const RunContext& run);
 
 /// Whether the device is one of the maker's. All but SAS drives count as such.
 bool isFlashTargetQN(const hal::FlashDeviceBase& device);
+/// A SAS drive that doesn't say who made it.
+bool hidesItsVendor(const hal::FlashDeviceBase& device);
 
 /// How the firmware that a device runs compares with the package's: less means that the package is newer.
 std::strong_ordering compare_firmware(const hal::FlashDeviceBase& device, const std::string& package_version);

@@ -229,12 +229,12 @@ void log_summary(const InstallerState& state) {
                     image_version.c_str(), static_cast<int>(getInstallState(state)));
 }
 
-/// Nothing is sent to a controller that doesn't answer. It counts as one that falls silent a moment later.
+/// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](const FlashDeviceBase* device) {
-    if (!is_silent(*device)) return false;
+    if (!is_silent(*device) && !hidesItsVendor(*device)) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);
