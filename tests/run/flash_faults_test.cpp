@@ -1,0 +1,92 @@
+// Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
+#include "simulator/kestro_array.hpp"
+#include "tests/run/ways_to_flash.hpp"
+
+namespace {
+
+using simulator::Fault;
+using simulator::Passage;
+
+class FlashFaults : public FlashInOneWay, public testing::WithParamInterface<std::tuple<Way, Fault>> {
+ protected:
+  FlashFaults() : FlashInOneWay(std::get<Way>(GetParam())) {}
+
+  /// Which of the commands that are alike go wrong. A run pauses its controller when it has made its choice.
+  enum Span { all, all_after_the_choice, first_after_the_choice };
+
+  void run_with_fault(const Passage& command, Span span);
+};
+
+/// Whether they ask the same. How much the reply may hold differs from run to run.
+bool are_alike(const Passage& one, const Passage& other) {
+  constexpr std::size_t same = 7;
+  return one.device == other.device && one.block.size() == other.block.size() &&
+         std::equal(one.block.begin(), one.block.begin() + std::min(same, one.block.size()), other.block.begin());
+}
+
+void FlashFaults::run_with_fault(const Passage& command, Span span) {
+  const Machine machine{way.controller, way.device};
+  bool has_chosen = span == all, is_over = false;
+  machine->traffic.disturb(
+      std::get<Fault>(GetParam()),
+      [&](const Passage& passage) {
+        has_chosen = has_chosen || simulator::bmic(0x98)(passage);
+        return has_chosen && !is_over && are_alike(passage, command);
+      },
+      span == first_after_the_choice ? 1 : 100000);
+  const int status = run({"--silent"});
+  is_over = true;
+  std::ostringstream text;
+  text << command << "\nspan " << span << ", status " << status << ", runs " << firmware(machine).running()
+       << ", pending '" << firmware(machine).pending() << "', queued '" << firmware(machine).queued() << "'\n"
+       << output;
+  SCOPED_TRACE(text.str());
+
+  std::map<std::string, int> pauses;
+  for (const Passage& passage : machine->traffic.log()) {
+    if (simulator::bmic(0x98)(passage)) ++pauses[passage.device];
+    if (simulator::bmic(0x99)(passage)) --pauses[passage.device];
+  }
+  for (const auto& [device, balance] : pauses) EXPECT_EQ(balance, 0) << device;
+
+  EXPECT_NE(status, 2);
+  EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
+  if (status < 3) {
+    machine->reboot();
+    EXPECT_EQ(firmware(machine).running(), after);
+    EXPECT_EQ(run({"--silent"}), 2) << output;
+  } else {
+    EXPECT_LT(run({"--silent"}), 3) << output;
+    machine->reboot();
+    EXPECT_EQ(firmware(machine).running(), after);
+  }
+}
+
+TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
+  std::vector<Passage> commands;
+  std::size_t chosen = 0;
+  {
+    const Machine machine{way.controller, way.device};
+    EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
+    commands = machine->traffic.log();
+    chosen = static_cast<std::size_t>(std::ranges::find_if(commands, simulator::bmic(0x98)) - commands.begin());
+  }
+  const Fault fault = std::get<Fault>(GetParam());
+  const bool needs_reply = fault == Fault::cut_short || fault == Fault::nonsense;
+  for (std::size_t i = 0; i < commands.size(); ++i) {
+    if (needs_reply && commands[i].wanted == 0) continue;
+    const auto is_like_it = [&](const Passage& other) { return are_alike(commands[i], other); };
+    const auto begin = commands.begin(), place = begin + std::ssize(std::span(commands).first(i)),
+               choice = begin + static_cast<std::ptrdiff_t>(chosen);
+    if (std::none_of(begin, place, is_like_it)) run_with_fault(commands[i], all);
+    if (place < choice || std::any_of(choice, place, is_like_it)) continue;
+    if (std::any_of(begin, choice, is_like_it)) run_with_fault(commands[i], all_after_the_choice);
+    if (std::any_of(place + 1, commands.end(), is_like_it)) run_with_fault(commands[i], first_after_the_choice);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,
+                         testing::Combine(testing::ValuesIn(ways), testing::Values(Fault::failed, Fault::timed_out,
+                                                                                   Fault::cut_short, Fault::nonsense)));
+
+}  // namespace

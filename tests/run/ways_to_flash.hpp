@@ -1,0 +1,59 @@
+// The ways in which what hangs on a controller can get its firmware, and whole runs that use one.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+#include "tests/run/drive_package.hpp"
+
+struct Way {
+  const char *controller, *device;
+  bool by_package, at_once;
+
+  std::string kind() const { return std::string(device).substr(0, std::string_view(device).find(' ')); }
+
+  friend std::ostream& operator<<(std::ostream& stream, const Way& way) {
+    const std::string_view controller = way.controller;
+    return stream << controller.substr(0, controller.find('\n')) << ", " << way.device;
+  }
+};
+
+constexpr const char *sas = "sas-drive", *late_sas = "sas-drive activation=by-reset", *sata = "sata-drive";
+
+inline constexpr Way ways[] = {
+    {"controller", sas, true, false},
+    {"controller", late_sas, true, false},
+    {"controller", sata, true, false},
+    {"controller drive-firmware=at-once", sas, true, true},
+    {"controller drive-firmware=at-once", late_sas, true, true},
+    {"controller drive-firmware=at-once", sata, true, true},
+    {"controller drive-firmware=direct", sas, false, true},
+    {"controller drive-firmware=direct", "sas-drive queued=SA00", false, true},  // that would undo the flash
+    {"controller drive-firmware=direct", late_sas, true, false},
+    {"controller drive-firmware=direct", sata, false, true},
+    {"controller mode=hba", sas, false, true},
+    {"controller mode=hba", late_sas, false, false},  // no SATA drive waits for a reboot by itself
+    {"controller mode=hba", sata, false, true},
+    {"controller\nenclosure", "enclosure-processor", false, false},
+};
+
+class FlashInOneWay : public DrivePackage {
+ protected:
+  explicit FlashInOneWay(const Way& chosen) : DrivePackage(chosen.kind()), way(chosen) {}
+
+  /// Puts an image of that size in place of the package's.
+  void resize_image(std::size_t size) const {
+    const simulator::Bytes image = simulator::firmware_image(way.kind(), after, size);
+    for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+      if (file.path().extension() == ".bin")
+        std::ofstream(file.path(), std::ios::binary)
+            .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  }
+  const simulator::Firmware& firmware(const Machine& machine) const {
+    return machine->device<simulator::ScsiDevice>(way.kind()).firmware();
+  }
+
+  const Way way;
+  const char* const before = way.kind() == sas ? "SA01" : way.kind() == sata ? "SB01" : "1.00";
+  const char* const after = way.kind() == sas ? "SA02" : way.kind() == sata ? "SB02" : "2.00";
+};
