@@ -1,6 +1,7 @@
 // Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
+#include "tests/storage/operations/told_controller.hpp"
 
 namespace {
 
@@ -84,6 +85,33 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
     if (std::any_of(place + 1, commands.end(), is_like_it)) run_with_fault(commands[i], first_after_the_choice);
   }
 }
+
+/// It may be locked, or about to take over firmware of its own.
+class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
+ protected:
+  Gates() : FlashInOneWay(GetParam()) {}
+};
+
+TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
+  const bool is_processor = way.kind() == "enclosure-processor";
+  for (const std::uint8_t question : {told::features, told::activation}) {
+    const Machine machine{way.controller, way.device};
+    told::add<payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_6_OFA>(
+        machine->device<simulator::KestroArray>("controller"), {.bOFASupport = 3});
+    machine->traffic.disturb(Fault::failed, simulator::bmic(question), 100000);
+    const auto is_untouched = [&] {
+      return firmware(machine).running() == before && firmware(machine).pending() + firmware(machine).queued() == "";
+    };
+    EXPECT_EQ(run({"--silent"}), 3) << output;
+    EXPECT_TRUE(is_untouched()) << output;
+    // Processors aren't even looked for then.
+    EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), is_processor ? 3 : way.at_once ? 0 : 1) << output;
+    EXPECT_EQ(is_untouched(), is_processor) << output;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, Gates,
+                         testing::Values(ways[0], ways[2], ways[3], ways[6], ways[10], ways[std::size(ways) - 1]));
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,
                          testing::Combine(testing::ValuesIn(ways), testing::Values(Fault::failed, Fault::timed_out,
