@@ -165,6 +165,7 @@ Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const 
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
   if (runs_target(disk)) {
+    if (!sent) logger().printf(engineering, "Ignoring failure of last (activating) command on immediate update\n");
     logger().printf(logs, "Immediate flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }

@@ -174,6 +174,9 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
     runs(each.version);
     EXPECT_EQ(flash(each.type), each.status) << &each - cases << ": " << said << commands();
   }
+  const std::string log = engineering_log(), ignored = "Ignoring failure of last (activating) command";
+  EXPECT_NE(log.find(ignored), std::string::npos);
+  EXPECT_EQ(log.find(ignored), log.rfind(ignored)) << "only the one that ended well";
 }
 
 /// It took the package and was told to install it, and may be slow to check it.
