@@ -182,11 +182,13 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
   if (behind_array) {
-    set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-    if (const auto status = package_status(disk); status && is_waiting(*status))
-      return Outcome(DirectFlashFailed) << name_of(disk)
-                                        << " would lose the new firmware at the next boot: its controller still holds "
-                                           "other firmware for it, and doesn't cancel that";
+    const bool cancelled = set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+    const auto status = package_status(disk);
+    if (status ? is_waiting(*status) : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
+      return Outcome(DirectFlashFailed)
+             << name_of(disk)
+             << " might lose the new firmware at the next boot: its controller doesn't cancel "
+                "other firmware that it holds for it, or doesn't tell whether it holds any";
   }
 
   const ConstBytes image = getFirmwareImageFor(disk);

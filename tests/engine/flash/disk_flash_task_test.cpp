@@ -203,6 +203,25 @@ TEST_F(DiskFlash, CountsOnAControllerOnlyWhileItHoldsThePackage) {
   EXPECT_EQ(flash(deferred), 21) << said;
 }
 
+/// It would undo the flash at the next boot.
+TEST_F(DiskFlash, BeginsOnlyWhenTheControllerKeepsNoOtherFirmware) {
+  const struct {
+    bool cancels;
+    std::optional<std::uint8_t> status;
+    int outcome;
+  } cases[] = {{true, 8, 20}, {true, {}, 20}, {false, 0, 20}, {false, 2, 107}, {false, {}, 107}};
+  for (const auto& [cancels, status, outcome] : cases) {
+    add("array", {{names::PhysicalDriveAttrTFWDL, "1"}});
+    hardware->devices["array"].attributes[names::CtrlAttrFlashDirect] = "1";
+    runs("0002");
+    hardware->failing = {"NVME_NDU_Check", cancels ? "" : "BMIC_SetDeferredUpdateStatus"};
+    hardware->answers.erase("BMIC_SenseDeferredUpdateStatus drive");
+    if (status) (hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package())[8] = *status;
+    EXPECT_EQ(flash(ndu), outcome) << cancels << testing::PrintToString(status) << said;
+    EXPECT_EQ(commands().find("SCSI_WriteBuffer") == std::string::npos, outcome == 107) << commands();
+  }
+}
+
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
   add("array", {{names::PhysicalDriveAttrFastWrBufModes, "24"}});
   runs("0001");
