@@ -60,6 +60,19 @@ bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
          record_at<PackageStatus>(answer).DDFFStatus.dwStatus & DDFF::STATUS::DDFF_SUCCESS;
 }
 
+/// How the controller is done with a package that it installs at once, as far as it tells. While it does that, another
+/// one would come in its way.
+std::uint32_t status_after_installing(const Disk& disk) {
+  constexpr int longest = 300;  // seconds
+  for (int second = 0;; ++second) {
+    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
+    if (!answer || is_whole_package(*answer)) return DDFF::STATUS::DDFF_UNKNOWN;
+    const std::uint32_t status = record_at<PackageStatus>(*answer).DDFFStatus.dwStatus;
+    if (status != DDFF::STATUS::DDFF_RUNNING || second == longest) return status;
+    host::machine().sleep(std::chrono::seconds(1));
+  }
+}
+
 /// Has a controller in RAID mode look at its packages again.
 void refresh_package_status(const Disk& disk) {
   hal::succeeds([&] {
@@ -230,14 +243,18 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
+  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);  // it may answer only when the drive is flashed
   const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
-  if (!pending) return {};
-  if (!is_immediate(disk)) return check_queued_package(disk);
+  if (!is_immediate(disk)) return pending ? check_queued_package(disk) : Outcome();
+  const std::uint32_t status_now = status_after_installing(disk);
+  const bool still_busy = status_now == DDFF::STATUS::DDFF_RUNNING;
+  if (!pending && !still_busy && status_now != DDFF::STATUS::DDFF_SUCCESS) return {};
   if (runs_target(disk)) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
+  if (still_busy) return Outcome(UnconfirmedFlash) << name_of(disk) << " is still being flashed by its controller";
   const auto status = activationIndeterminate(disk, mode) ? package_status(disk) : std::nullopt;
   if (status && is_accepted(*status)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");

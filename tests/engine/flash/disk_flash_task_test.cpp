@@ -222,6 +222,27 @@ TEST_F(DiskFlash, BeginsOnlyWhenTheControllerKeepsNoOtherFirmware) {
   }
 }
 
+/// Another package, or an end to this one, would come in its way. It may say too late that it was told to begin.
+TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
+  constexpr std::uint8_t running = 4, done = 0x10;
+  for (const char* failing : {"", "BMIC_SetDeferredUpdateStatus"})
+    for (const int seconds : {40, 1000}) {
+      add("array", {});
+      runs("0001");
+      hardware->failing = {"NVME_NDU_Check", failing};
+      Hardware::Bytes& answer = hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
+      answer[8] = running;
+      int questions = 0;
+      hardware->on_call = [&](const std::string& call) {
+        if (!call.starts_with("BMIC_SenseDeferredUpdateStatus") || ++questions != seconds) return;
+        answer[8] = done;
+        runs("0002");
+      };
+      EXPECT_EQ(flash(ndu), seconds == 40 ? 20 : 101) << said;
+      EXPECT_EQ(commands(), "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2");
+    }
+}
+
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
   add("array", {{names::PhysicalDriveAttrFastWrBufModes, "24"}});
   runs("0001");
