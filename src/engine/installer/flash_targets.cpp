@@ -270,7 +270,11 @@ Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
     report_left_out(run, logs, titles_of(filter->dropped), filter->rule);
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
   Outcome outcome = drop_silent(run, targets);
-  if (left < chosen) outcome.add(downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade);
+  if (left == chosen) return outcome;
+  Outcome left_out = downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade;
+  if (!vendor.dropped.empty())  // they needn't be up to date
+    left_out.remark(std::to_string(vendor.dropped.size()) + " device(s) left out: " + vendor.rule);
+  outcome.add(left_out);
   return outcome;
 }
 

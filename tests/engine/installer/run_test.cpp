@@ -151,6 +151,8 @@ class ChoosingRuns : public Runs, public testing::WithParamInterface<Choice> {
   }
 };
 
+constexpr char other_maker[] = "Reason:\nNon-QN devices require --force on command-line";
+
 TEST_P(ChoosingRuns, FlashWhatMayAndShouldBeFlashed) {
   const auto& [drives, options, flashed, status, reason] = GetParam();
   for (const std::string& id : drives) add_special_drive(id);
@@ -163,12 +165,14 @@ TEST_P(ChoosingRuns, FlashWhatMayAndShouldBeFlashed) {
   for (const std::string& name : FileManager::Directory(folder.path()).names())
     if (name.ends_with(".log")) logs += read_file(name);
   EXPECT_NE(logs.find(reason), std::string::npos) << logs;
+  const bool left_foreign_out = std::string_view(reason) == other_maker;
+  EXPECT_EQ(output.find("1 device(s) left out: Non-QN devices require --force") != std::string::npos, left_foreign_out)
+      << output;
 }
 
 constexpr char up_to_date[] = "Reason:\nDevice(s) are up-to-date and can only be updated with --force or --rewrite";
 constexpr char has_newer[] =
     "Reason:\nDevice(s) have newer firmware versions and can only be updated with --force or --downgrade";
-constexpr char other_maker[] = "Reason:\nNon-QN devices require --force on command-line";
 
 INSTANTIATE_TEST_SUITE_P(
     All, ChoosingRuns,
@@ -179,6 +183,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{{"newer"}, {"--downgrade"}, {"newer"}, 0},
                     Choice{{"current", "newer"}, {}, {}, 3, has_newer},
                     Choice{{"foreign"}, {"--rewrite", "--downgrade"}, {}, 2, other_maker},
+                    Choice{{"current", "foreign", "newer"}, {}, {}, 3, other_maker},
                     Choice{{"current", "foreign", "newer"}, {"--force"}, {"current", "foreign", "newer"}, 0},
                     Choice{{"sick"}, {"--force"}, {}, 3, "attached and associated devices to have \"OK\" status"},
                     Choice{{"sick"}, {"--force-ignore-bad-dev-status"}, {"sick"}, 0},
