@@ -229,6 +229,21 @@ void log_summary(const InstallerState& state) {
                     image_version.c_str(), static_cast<int>(getInstallState(state)));
 }
 
+/// They are up to date or newer only until their controller installs what an earlier flash left with it.
+void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilter*>& filters) {
+  std::vector<std::string> titles;
+  for (const DeviceFilter* filter : filters)
+    for (const FlashDeviceBase* device : filter->dropped) {
+      const auto* const drive = dynamic_cast<const Disk*>(device);
+      const std::string waiting = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "";
+      if (!waiting.empty() && last_four(waiting) != last_four(drive->firmware()))
+        titles.push_back(drive->title() + ": " + waiting);
+    }
+  log_report(run, everywhere,
+             {"The following " + std::to_string(titles.size()) + " device(s) will run other firmware after a reboot",
+              titles, "Their controllers hold it for them. To have this package's firmware instead, use --force"});
+}
+
 /// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst;
@@ -268,6 +283,7 @@ Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
   const std::size_t left = targets.size();
   for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
     report_left_out(run, logs, titles_of(filter->dropped), filter->rule);
+  report_waiting_firmware(run, {&downgrade, &rewrite});
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
   Outcome outcome = drop_silent(run, targets);
   if (left == chosen) return outcome;
