@@ -118,7 +118,8 @@ DeviceFilter SupportFilter(const std::vector<Requirement>& requirements) {
 DeviceFilter SpecFilter() {
   return {.rule = "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5", .judge = [](FlashDeviceBase& device) {
             const auto* const disk = dynamic_cast<const Disk*>(&device);
-            if (!disk || !disk->isDiskType(Disk::ProtocolSAS)) return keep;
+            // One that doesn't say is refused as silent when its turn comes, and not as old.
+            if (!disk || !disk->isDiskType(Disk::ProtocolSAS) || hidesItsVendor(*disk)) return keep;
             constexpr int spc2 = 4, spc5 = 7;
             const int revision = String::toNumber<int>(disk->getAttr(names::PhysicalDriveAttrSPCRev), 16);
             return keep_if(revision >= spc2 && revision <= spc5);

@@ -144,6 +144,7 @@ class ChoosingRuns : public Runs, public testing::WithParamInterface<Choice> {
     add_sas_drive(id, special.contains(id) ? special.at(id) : Hardware::Attributes(), adapter);
     Hardware::Bytes& inquiry = hardware->answers["SCSI_Inquiry " + id];
     if (id == "ancient") inquiry[2] = 3;
+    if (id == "silent") hardware->answers.erase("SCSI_Inquiry " + id);
     if (id == "foreign") inquiry[8] = 'X';
     if (id == "frozen") hardware->answers["SCSI_GetVPDPage " + id + " 208"][53] = 0;
     if (id == "failing") hardware->failing.insert("SCSI_WriteBuffer " + id);
@@ -188,6 +189,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{{"sick"}, {"--force"}, {}, 3, "attached and associated devices to have \"OK\" status"},
                     Choice{{"sick"}, {"--force-ignore-bad-dev-status"}, {"sick"}, 0},
                     Choice{{"ancient"}, {"--force"}, {}, 3, "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5"},
+                    Choice{{"silent"}, {"--force"}, {}, 7, " doesn't answer"},
                     Choice{{"other model"}, {"--force"}, {}, 3, "Requires ANY of Model/Type: XY100/SAS"},
                     Choice{{"frozen"}, {"--force"}, {}, 3, "does not support deferred or immediate flashing online"},
                     Choice{{"current", "newer", "old", "sick"}, {}, {"old"}, 0, has_newer},
