@@ -13,6 +13,7 @@ TEST_F(WaitingFirmware, IsNamedWhenItTakesThePlaceOfWhatADriveIsLeftAloneFor) {
       {"sas-drive firmware=SA02 queued=SA01", "Slot 1): SA01", 2},
       {"sas-drive firmware=SA05 queued=SA01", "Slot 1): SA01", 3},
       {"sas-drive firmware=SA02 queued=SA02", "", 2},
+      {"sas-drive firmware=SA9 queued=SA9", "", 3},
       {"sas-drive firmware=SA02", "", 2},
       {"sas-drive queued=SA01", "", 1},  // it is flashed
   };

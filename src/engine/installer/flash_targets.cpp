@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/text.hpp"
 #include "engine/installer/device_filters.hpp"
 #include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -235,7 +236,8 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
   for (const DeviceFilter* filter : filters)
     for (const FlashDeviceBase* device : filter->dropped) {
       const auto* const drive = dynamic_cast<const Disk*>(device);
-      const std::string waiting = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "";
+      const std::string field = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "",
+                        waiting{trimmed(field)};
       if (!waiting.empty() && last_four(waiting) != last_four(drive->firmware()))
         titles.push_back(drive->title() + ": " + waiting);
     }
