@@ -103,6 +103,7 @@ TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
       return firmware(machine).running() == before && firmware(machine).pending() + firmware(machine).queued() == "";
     };
     EXPECT_EQ(run({"--silent"}), 3) << output;
+    EXPECT_NE(output.find("Kestro Array ZANTRO 0800 in Slot 1"), std::string::npos) << "it is to blame" << output;
     EXPECT_TRUE(is_untouched()) << output;
     // Processors aren't even looked for then.
     EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), is_processor ? 3 : way.at_once ? 0 : 1) << output;

@@ -138,8 +138,14 @@ void filterFlashCandidates(InstallerState& state) {
   add_titles(supported.titles, state.pellox.candidateDrives);
   supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
   log_report(run, engineering, supported);
-  if (supported.titles.empty() && state.supportedDevices.empty())
-    run.logger.printf(everywhere, "No device was found that this component supports\n");
+  if (!supported.titles.empty() || !state.supportedDevices.empty()) return;
+  run.logger.printf(everywhere, "No device was found that this component supports\n");
+  FlashDevices unwell;
+  for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
+    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
+      unwell.insert(controller);
+  log_report(run, everywhere,
+             {"But these controllers aren't well", titles_with_faults(unwell), "Not all that hangs on them is found"});
 }
 
 /// New firmware runs at once where that is possible, unless TASK.xml wants it otherwise.
