@@ -90,25 +90,49 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:
   Gates() : FlashInOneWay(GetParam()) {}
+
+  bool is_untouched(const Machine& machine) const {
+    return firmware(machine).running() == before && firmware(machine).pending() + firmware(machine).queued() == "";
+  }
 };
+
+/// Gives the controller something to tell when it is asked so.
+void give_reason_for(std::uint8_t question, simulator::KestroArray& controller) {
+  if (question == told::encryption) {
+    told::identity(controller).pbFeaturesSupported[8] = 1;
+  } else if (question == told::managed_drives) {
+    told::identity(controller).dwManagedSEDModeStatus = 1;
+    told::add<payload::SENSE_FEATURE_PAGE_11_COMMAND_SUB_PAGE_1_MANAGED_SED>(controller, {.bFeatureFlags = 3});
+  } else {
+    told::add<payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_6_OFA>(controller, {.bOFASupport = 3});
+    controller.tells<payload::OFA_INITIATE_STATUS_DATA>(told::activation, 3).bCurrentStatus = 0xFF;  // none
+  }
+}
 
 TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
   const bool is_processor = way.kind() == "enclosure-processor";
-  for (const std::uint8_t question : {told::features, told::activation}) {
-    const Machine machine{way.controller, way.device};
-    told::add<payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_6_OFA>(
-        machine->device<simulator::KestroArray>("controller"), {.bOFASupport = 3});
-    machine->traffic.disturb(Fault::failed, simulator::bmic(question), 100000);
-    const auto is_untouched = [&] {
-      return firmware(machine).running() == before && firmware(machine).pending() + firmware(machine).queued() == "";
-    };
-    EXPECT_EQ(run({"--silent"}), 3) << output;
-    EXPECT_NE(output.find("Kestro Array ZANTRO 0800 in Slot 1"), std::string::npos) << "it is to blame" << output;
-    EXPECT_TRUE(is_untouched()) << output;
-    // Processors aren't even looked for then.
-    EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), is_processor ? 3 : way.at_once ? 0 : 1) << output;
-    EXPECT_EQ(is_untouched(), is_processor) << output;
-  }
+  for (const std::uint8_t question : {told::features, told::activation, told::encryption, told::managed_drives})
+    for (const bool from_the_choice_on : {false, true}) {
+      const Machine machine{way.controller, way.device};
+      give_reason_for(question, machine->device<simulator::KestroArray>("controller"));
+      machine->traffic.disturb(
+          Fault::failed,
+          [=, is_silent = !from_the_choice_on](const Passage& passage) mutable {
+            is_silent = is_silent || simulator::bmic(0x98)(passage);
+            return is_silent && simulator::bmic(question)(passage);
+          },
+          100000);
+      SCOPED_TRACE(testing::Message() << std::hex << int{question} << ", from the choice on: " << from_the_choice_on);
+      EXPECT_EQ(run({"--silent"}), from_the_choice_on ? 7 : 3) << output;
+      EXPECT_NE(output.find(from_the_choice_on ? "The status of Kestro Array ZANTRO 0800 in Slot 1 is no longer OK."
+                                               : "Kestro Array ZANTRO 0800 in Slot 1"),
+                std::string::npos)
+          << output;
+      EXPECT_TRUE(is_untouched(machine)) << output;
+      // Processors aren't even looked for then.
+      EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), is_processor ? 3 : way.at_once ? 0 : 1) << output;
+      EXPECT_EQ(is_untouched(machine), is_processor) << output;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Way, Gates,

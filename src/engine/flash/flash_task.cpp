@@ -116,14 +116,18 @@ Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
     return Outcome(FlashNotAllowed) << "Device is no longer detected on system.";
   }
-  const hal::Health health = device.isOk();
+  hal::Health health = device.isOk();
+  if (health) health = device.areParentsOk();  // its controller may have been locked since
   if (health) return {};
   const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
+  const std::string unwell = health.device == &device ? title : health.device->title();
   logger().printf(
       engineering,
       ignored ? "Status of the device %s is now %s but ignoring....\n" : "Status of the device %s is now %s\n",
-      title.c_str(), health.status.c_str());
-  return ignored ? Outcome() : Outcome(FlashNotAllowed) << "The device status is no longer OK.";
+      unwell.c_str(), health.status.c_str());
+  if (ignored) return {};
+  return Outcome(FlashNotAllowed) << (health.device == &device ? "The device status is no longer OK."
+                                                               : "The status of " + unwell + " is no longer OK.");
 }
 
 Outcome FlashTask::check_relatives(const FlashDeviceBase& device) const {

@@ -175,6 +175,8 @@ void DeviceBase::print(std::string& out, const std::string& indent) const {
 
 void DeviceBase::refresh() {
   Devices refreshed = {this};
+  if (controller_ && controller_ != this && controller_->is_present())
+    controller_->interface_->refresh(controller_->id_);
   refresh_devices(refreshed);
   if (is_present()) interface_->reenumerate(id_);
 }
