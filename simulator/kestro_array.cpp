@@ -200,7 +200,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x68: return pass_on(command);
     case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
     case 0x98:
-    case 0x99: return {};  // pause and resume background activity
+    case 0x99: is_paused = command.block[6] == 0x98; return {};
     case 0x9A: return look_again(command);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};

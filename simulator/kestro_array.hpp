@@ -40,6 +40,8 @@ class KestroArray : public Adapter {
     return reinterpret_cast<T&>(reply.front());
   }
 
+  /// Whether it was told to leave its own work in the background.
+  bool is_paused = false;
   /// How often its driver was asked to look for new disks.
   unsigned disk_searches = 0;
   /// The devices that it was told to look at again, by number; FFFFFFFFh stands for all.

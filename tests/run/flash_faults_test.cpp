@@ -43,12 +43,8 @@ void FlashFaults::run_with_fault(const Passage& command, Span span) {
        << output;
   SCOPED_TRACE(text.str());
 
-  std::map<std::string, int> pauses;
-  for (const Passage& passage : machine->traffic.log()) {
-    if (simulator::bmic(0x98)(passage)) ++pauses[passage.device];
-    if (simulator::bmic(0x99)(passage)) --pauses[passage.device];
-  }
-  for (const auto& [device, balance] : pauses) EXPECT_EQ(balance, 0) << device;
+  const bool is_deaf = simulator::bmic(0x99)(command) && span != first_after_the_choice;
+  EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
 
   EXPECT_NE(status, 2);
   EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
@@ -82,7 +78,7 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
     if (std::none_of(begin, place, is_like_it)) run_with_fault(commands[i], all);
     if (place < choice || std::any_of(choice, place, is_like_it)) continue;
     if (std::any_of(begin, choice, is_like_it)) run_with_fault(commands[i], all_after_the_choice);
-    if (std::any_of(place + 1, commands.end(), is_like_it)) run_with_fault(commands[i], first_after_the_choice);
+    run_with_fault(commands[i], first_after_the_choice);
   }
 }
 

@@ -1,10 +1,12 @@
 #include "engine/flash/background_activity_control.hpp"
 
+#include <chrono>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "engine/runtime/synchronization.hpp"
-#include "host/watch.hpp"
+#include "host/host.hpp"
 
 namespace KestroComponent {
 namespace {
@@ -47,14 +49,19 @@ BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* cont
 BackgroundActivityControl::~BackgroundActivityControl() {
   if (!controller_) return;
   const std::string id = controller_->getID();
+  bool is_paused = false;
   {
     const CommonLock lock(pauses().mutex);
     Pause& pause = pauses().by_controller[id];
     if (--pause.holders > 0) return;
-    pause = {};
+    is_paused = std::exchange(pause, {}).succeeded;
   }
   const host::MustFinish resuming;
-  hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
+  const auto resume = [&] {
+    return hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
+  };
+  // One that it missed would leave it paused for good.
+  for (int more = is_paused ? 4 : 0; !resume() && more > 0; --more) host::machine().sleep(std::chrono::seconds(1));
 }
 
 }  // namespace KestroComponent
