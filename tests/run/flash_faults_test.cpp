@@ -47,6 +47,7 @@ void FlashFaults::run_with_fault(const Passage& command, Span span) {
   EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
 
   EXPECT_NE(status, 2);
+  EXPECT_TRUE(status < 3 || firmware(machine).queued() != after) << "the next boot installs what failed";
   EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
   if (status < 3) {
     machine->reboot();

@@ -293,7 +293,11 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
       logger().printf(logs, "failure\n");
       return Outcome(DDFFFlashFailed) << "Error when building Zephal object\n" << error.what();
     }
-    if (Outcome outcome = queue_package(disk, package->get(), way.mode)) return outcome;
+    const Outcome outcome = queue_package(disk, package->get(), way.mode);
+    if (!outcome) continue;
+    // The controller may have it all the same, and would install what is said to have failed.
+    if (outcome->counts_as == ComponentLogger::flash_failed) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+    return outcome;
   }
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
   return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
