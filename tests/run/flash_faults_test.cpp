@@ -18,18 +18,32 @@ class FlashFaults : public FlashInOneWay, public testing::WithParamInterface<std
   void run_with_fault(const Passage& command, Span span);
 };
 
-/// Whether they ask the same. How much the reply may hold differs from run to run.
+/// Whether they ask the same. How much the reply may hold differs from run to run. The longest blocks carry ATA
+/// commands, which are told apart by their ends.
 bool are_alike(const Passage& one, const Passage& other) {
-  constexpr std::size_t same = 7;
+  const std::size_t same = one.block.size() == 16 ? 16 : 7;
   return one.device == other.device && one.block.size() == other.block.size() &&
          std::equal(one.block.begin(), one.block.begin() + std::min(same, one.block.size()), other.block.begin());
 }
 
+bool has_like(const std::vector<Passage>& commands, const Passage& command) {
+  return std::ranges::any_of(commands, [&](const Passage& other) { return are_alike(command, other); });
+}
+
+std::vector<Passage> without_repetitions(const std::vector<Passage>& commands) {
+  std::vector<Passage> different;
+  for (const Passage& command : commands)
+    if (!has_like(different, command)) different.push_back(command);
+  return different;
+}
+
 void FlashFaults::run_with_fault(const Passage& command, Span span) {
+  const Fault fault = std::get<Fault>(GetParam());
+  if (command.wanted == 0 && (fault == Fault::cut_short || fault == Fault::nonsense)) return;  // there is no reply
   const Machine machine{way.controller, way.device};
   bool has_chosen = span == all, is_over = false;
   machine->traffic.disturb(
-      std::get<Fault>(GetParam()),
+      fault,
       [&](const Passage& passage) {
         has_chosen = has_chosen || simulator::bmic(0x98)(passage);
         return has_chosen && !is_over && are_alike(passage, command);
@@ -61,25 +75,15 @@ void FlashFaults::run_with_fault(const Passage& command, Span span) {
 }
 
 TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
-  std::vector<Passage> commands;
-  std::size_t chosen = 0;
-  {
-    const Machine machine{way.controller, way.device};
-    EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
-    commands = machine->traffic.log();
-    chosen = static_cast<std::size_t>(std::ranges::find_if(commands, simulator::bmic(0x98)) - commands.begin());
-  }
-  const Fault fault = std::get<Fault>(GetParam());
-  const bool needs_reply = fault == Fault::cut_short || fault == Fault::nonsense;
-  for (std::size_t i = 0; i < commands.size(); ++i) {
-    if (needs_reply && commands[i].wanted == 0) continue;
-    const auto is_like_it = [&](const Passage& other) { return are_alike(commands[i], other); };
-    const auto begin = commands.begin(), place = begin + std::ssize(std::span(commands).first(i)),
-               choice = begin + static_cast<std::ptrdiff_t>(chosen);
-    if (std::none_of(begin, place, is_like_it)) run_with_fault(commands[i], all);
-    if (place < choice || std::any_of(choice, place, is_like_it)) continue;
-    if (std::any_of(begin, choice, is_like_it)) run_with_fault(commands[i], all_after_the_choice);
-    run_with_fault(commands[i], first_after_the_choice);
+  const Machine machine{way.controller, way.device};
+  EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
+  const std::vector<Passage> log = machine->traffic.log();
+  const auto choice = std::ranges::find_if(log, simulator::bmic(0x98));
+  const std::vector<Passage> before_it(log.begin(), choice), after_it(choice, log.end());
+  for (const Passage& command : without_repetitions(log)) run_with_fault(command, all);
+  for (const Passage& command : without_repetitions(after_it)) {
+    if (has_like(before_it, command)) run_with_fault(command, all_after_the_choice);
+    run_with_fault(command, first_after_the_choice);
   }
 }
 
