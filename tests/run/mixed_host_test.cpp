@@ -61,16 +61,15 @@ TEST_F(MixedHost, EndsEachDriveAsItShould) {
     EXPECT_NE(output.find(line), std::string::npos) << line << output;
 
   machine->reboot();
-  for (const char* controller : {"first", "second"}) {
-    static std::map<std::string, int> count;
+  std::map<std::string, int> count;
+  for (const char* controller : {"first", "second"})
     for (const auto& [line, becomes] : declared) {
-      const std::string kind = std::string(line).substr(0, std::string_view(line).find(' '));
       if (!becomes) continue;
+      const std::string kind = std::string(line).substr(0, std::string_view(line).find(' '));
       const int number = ++count[kind];
       const std::string name = number == 1 ? kind : kind + "-" + std::to_string(number);
       EXPECT_EQ(machine->device<simulator::ScsiDevice>(name).firmware().running(), becomes) << controller << line;
     }
-  }
   EXPECT_EQ(run({"--silent"}), 3) << "some have newer ones" << output;
 }
 

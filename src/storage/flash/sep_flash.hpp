@@ -4,7 +4,7 @@
 //   SEPFlash flash(processor, *lookupFlashInfo(processor), image);
 //   flash.Flash();
 //   flash.Reset();
-//   while (!flash.Ping()) Sleep(15'000);
+//   while (flash.isAwaited() && !flash.Ping()) Sleep(15'000);
 //   return flash.result;
 #pragma once
 
