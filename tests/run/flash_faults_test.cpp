@@ -1,7 +1,7 @@
 // Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "storage/flash/sep_products.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/host_bus_adapter.hpp"
-#include "tests/storage/operations/told_controller.hpp"
 #include "tests/support/device_handle.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // From which controller the machine boots, as its firmware tells.
 #include "base/health_driver.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

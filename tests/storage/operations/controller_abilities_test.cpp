@@ -1,6 +1,6 @@
 // What a RAID controller can do with its drives, arrays and logical drives, as it tells itself.
 #include "storage/core/capability_mask.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What a RAID controller tells of its cache, modes, encryption and settings, and what becomes of it.
 #include "storage/flash/flash_filters.hpp"
 #include "storage/schema/controller_quirks.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

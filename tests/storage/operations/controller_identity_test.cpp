@@ -2,7 +2,7 @@
 #include "storage/core/capability_mask.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/schema/array_controller.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

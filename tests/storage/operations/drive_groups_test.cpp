@@ -1,7 +1,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/array.hpp"
 #include "storage/schema/physical_drive.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "storage/schema/external_storage.hpp"
 
 #include "storage/core/relatives.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/parts.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

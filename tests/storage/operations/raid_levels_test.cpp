@@ -1,6 +1,6 @@
 // Which logical drives a controller offers to make.
 #include "storage/core/device_operation.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "storage/core/device_operation.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/enclosure_model.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
 #include "storage/schema/array.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Solid-state drives as a cache: what a controller tells of it, and what becomes of a logical drive that has one.
 #include "storage/core/capability_mask.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/schema/physical_drive.hpp"
-#include "tests/storage/operations/told_controller.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace told {
 
