@@ -1,4 +1,4 @@
-// Whole runs that flash a drive behind a controller, in each way in which it can get its firmware.
+// Whole runs that flash what hangs on a controller, in each way in which it can get its firmware.
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
 

@@ -30,47 +30,36 @@ bool set_package_status(const Disk& disk, std::uint32_t status) {
 
 using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
 
-/// What the drive's controller tells of its package. It may need a moment to check one.
-std::optional<hal::DeviceCommands::Bytes> package_status(const Disk& disk) {
-  constexpr int attempts = 5;
-  std::optional<hal::DeviceCommands::Bytes> answer;
-  for (int attempt = 0; attempt < attempts; ++attempt) {
-    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
-    answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-    if (!answer || record_at<PackageStatus>(*answer).DDFFStatus.dwStatus != DDFF::STATUS::DDFF_LOADING) break;
-  }
-  return answer;
-}
-
 /// Some controllers answer with that, which tells no status.
 bool is_whole_package(const hal::DeviceCommands::Bytes& answer) {
   return record_at<le32>(answer) == DDFF::DDFF_SIGNATURE;
 }
 
+std::uint32_t status_in(const hal::DeviceCommands::Bytes& answer) {
+  if (is_whole_package(answer)) return DDFF::STATUS::DDFF_UNKNOWN;
+  return record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
+}
+
+/// What the drive's controller tells of its package, when it is done with what `busy` stands for or the time is over.
+std::optional<hal::DeviceCommands::Bytes> package_status(const Disk& disk,
+                                                         std::uint32_t busy = DDFF::STATUS::DDFF_LOADING,
+                                                         int seconds = 4) {
+  for (;; --seconds) {
+    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
+    if (!answer || status_in(*answer) != busy || seconds == 0) return answer;
+    host::machine().sleep(std::chrono::seconds(1));
+  }
+}
+
 /// Whether the controller will install the package, as far as it tells.
 bool is_waiting(const hal::DeviceCommands::Bytes& answer) {
   using namespace DDFF::STATUS;
-  const std::uint32_t status = record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
-  return !is_whole_package(answer) && status & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED);
+  return status_in(answer) & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED);
 }
 
 /// The same, or has done it.
 bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
-  return is_whole_package(answer) || is_waiting(answer) ||
-         record_at<PackageStatus>(answer).DDFFStatus.dwStatus & DDFF::STATUS::DDFF_SUCCESS;
-}
-
-/// How the controller is done with a package that it installs at once, as far as it tells. While it does that, another
-/// one would come in its way.
-std::uint32_t status_after_installing(const Disk& disk) {
-  constexpr int longest = 300;  // seconds
-  for (int second = 0;; ++second) {
-    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-    if (!answer || is_whole_package(*answer)) return DDFF::STATUS::DDFF_UNKNOWN;
-    const std::uint32_t status = record_at<PackageStatus>(*answer).DDFFStatus.dwStatus;
-    if (status != DDFF::STATUS::DDFF_RUNNING || second == longest) return status;
-    host::machine().sleep(std::chrono::seconds(1));
-  }
+  return is_whole_package(answer) || is_waiting(answer) || status_in(answer) & DDFF::STATUS::DDFF_SUCCESS;
 }
 
 /// Has a controller in RAID mode look at its packages again.
@@ -247,7 +236,9 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
   const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
   if (!is_immediate(disk)) return pending ? check_queued_package(disk) : Outcome();
-  const std::uint32_t status_now = status_after_installing(disk);
+  // While the controller installs this one, another package or an end to it would come in its way.
+  const auto installed = package_status(disk, DDFF::STATUS::DDFF_RUNNING, 300);
+  const std::uint32_t status_now = status_in(installed.value_or(hal::DeviceCommands::Bytes()));
   const bool still_busy = status_now == DDFF::STATUS::DDFF_RUNNING;
   if (!pending && !still_busy && status_now != DDFF::STATUS::DDFF_SUCCESS) return {};
   if (runs_target(disk)) {

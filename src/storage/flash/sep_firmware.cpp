@@ -159,13 +159,9 @@ OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation
   const ImageArgument image(operation, result);
   if (!result) return result;
   const ActivityPause pause(processor, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
-  const FlashProductInfo& product = *lookupFlashInfo(processor);
-  SEPFlash flash(processor, product, image.bytes());
+  SEPFlash flash(processor, *lookupFlashInfo(processor), image.bytes());
   flash.Flash();
-  if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && canPerformReset(product, flash.result)) {
-    flash.Reset();
-    if (flash.isAwaited()) wait_for(flash);
-  }
+  if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && flash.canPerformReset() && flash.Reset()) wait_for(flash);
   return flash.result;
 }
 
@@ -230,34 +226,30 @@ class Run {
 
   /// After one that failed, those behind it are only reset where a failed one may be.
   void one_by_one(std::list<SEPFlash>& flashes) const {
-    OperationReturn worst;
+    bool goes_on = true;
     for (SEPFlash& flash : flashes) {
       flash.Flash();
-      if (!flash.result) worst = flash.result;
-      if (resets_ && canPerformReset(product_, worst)) reset({&flash});
+      if (!flash.result) goes_on = flash.canPerformReset();
+      if (resets_ && goes_on && flash.canPerformReset()) reset({&flash});
     }
   }
 
   void side_by_side(std::list<SEPFlash>& flashes, std::size_t most) const {
     Common::Synchronization::ThreadGroup threads;
     std::vector<SEPFlash*> all;
-    std::vector<OperationReturn> failures;
     for (SEPFlash& flash : flashes) {
       threads.emplace_back([&flash] { flash.Flash(); });
       all.push_back(&flash);
       if (threads.size() == most) threads.clear();
     }
     threads.clear();
-    for (const SEPFlash& flash : flashes)
-      if (!flash.result) failures.push_back(flash.result);
-    if (resets_ && canPerformReset(product_, failures.empty() ? OperationReturn() : OperationReturn(failures)))
-      reset(all);
+    if (resets_ && std::ranges::all_of(all, &SEPFlash::canPerformReset)) reset(all);
   }
 
  private:
-  void reset(const std::vector<SEPFlash*>& flashes) const {
+  void reset(std::vector<SEPFlash*> flashes) const {
     if (product_.needsRest) Sleep(2000);
-    for (SEPFlash* const flash : flashes) flash->Reset();
+    std::erase_if(flashes, [](SEPFlash* flash) { return !flash->Reset(); });
     DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
     Sleep(wait_);
     if (const Family* const family = controller_ ? family_of(*controller_) : nullptr; family && family->scans) {
@@ -266,8 +258,7 @@ class Run {
       DebugLogger::Log(2, "Scan completed");
     }
     for (const SEPFlash* const flash : flashes)
-      if (flash->isAwaited() && !flash->Ping())
-        DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
+      if (!flash->Ping()) DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
   }
 
   const std::shared_ptr<ArrayController> controller_;  ///< null behind a host bus adapter

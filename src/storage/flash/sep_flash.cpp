@@ -79,17 +79,23 @@ void SEPFlash::Flash() {
   log(result ? "Flash succeeded" : "Flash failed", letter);
 }
 
-void SEPFlash::Reset() {
-  if (!canPerformReset(product_, result)) return;
+bool SEPFlash::canPerformReset() const {
+  return product_.flashMode == FlashProductInfo::deferred_and_activated &&
+         (result || (product_.resetAfterFlashError && refused_a_part(result)));
+}
+
+bool SEPFlash::Reset() {
   log("Resetting SEP", 'F');
   Core::OperationReturn activation;
   FlashSESFirmware command(activate);
   DeviceCommandReturn::executeCommand(command, processor_, activation);
   log(activation ? "Reset succeeded" : "Reset failed", 'F');
   pause_.reset();
-  if (!result) return;
-  result = activation;
-  result.Publish(names::ATTR_NAME_UNIQUE_ID, processor_.toString());
+  if (result) {
+    result = activation;
+    result.Publish(names::ATTR_NAME_UNIQUE_ID, processor_.toString());
+  }
+  return activation && controller_;
 }
 
 bool SEPFlash::isSame(const Place& found) const {
@@ -109,10 +115,8 @@ bool SEPFlash::isSame(const Place& found) const {
              : found.activePort == before.activePort && found.activeBox == before.activeBox;
 }
 
-bool SEPFlash::isAwaited() const { return controller_ && (result || refused_a_part(result)); }
-
 bool SEPFlash::Ping() const {
-  if (!place_ || !isAwaited()) return false;
+  if (!place_) return false;
   Common::DebugLogger::Log(2, "Discovering SEP after reset (%u)", processor_.bmicIndex());
   const PhysicalDeviceIterator devices(controller_->handle());
   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) {
@@ -121,14 +125,6 @@ bool SEPFlash::Ping() const {
     if (isSame(*found)) return true;
   }
   return false;
-}
-
-bool canPerformReset(const FlashProductInfo& product, const Core::OperationReturn& result) {
-  if (product.flashMode != FlashProductInfo::deferred_and_activated) return false;
-  if (result) return true;
-  const std::vector<Core::OperationReturn> results = result.results();
-  return product.resetAfterFlashError &&
-         (results.empty() ? refused_a_part(result) : std::ranges::all_of(results, refused_a_part));
 }
 
 }  // namespace Operations

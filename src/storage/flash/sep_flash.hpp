@@ -3,8 +3,8 @@
 //
 //   SEPFlash flash(processor, *lookupFlashInfo(processor), image);
 //   flash.Flash();
-//   flash.Reset();
-//   while (flash.isAwaited() && !flash.Ping()) Sleep(15'000);
+//   if (flash.canPerformReset() && flash.Reset())
+//     while (!flash.Ping()) Sleep(15'000);
 //   return flash.result;
 #pragma once
 
@@ -23,10 +23,10 @@ class SEPFlash {
 
   /// Others can be flashed at the same time, by other threads.
   void Flash();
-  /// Has the processor run what it was sent, unless canPerformReset says no.
-  void Reset();
-  /// Whether it is looked for after a reset. One that refused it has stayed, and a host bus adapter can't be asked.
-  bool isAwaited() const;
+  /// Whether the processor, as it took its firmware, may be told to run it.
+  bool canPerformReset() const;
+  /// Tells it. Returns whether it restarts now and can be looked for: a host bus adapter can't be asked.
+  bool Reset();
   /// Whether the processor is there again.
   bool Ping() const;
 
@@ -55,8 +55,5 @@ class SEPFlash {
   const std::optional<Place> place_;
   std::optional<ActivityPause> pause_;  ///< behind a host bus adapter
 };
-
-/// Whether a processor that took its firmware so may be told to run it.
-bool canPerformReset(const FlashProductInfo& product, const Core::OperationReturn& result);
 
 }  // namespace Operations
