@@ -1,0 +1,29 @@
+// The drives that no RAID controller stands before: behind a host bus adapter, in an enclosure there, or with an
+// adapter of their own, as NVMe drives have it.
+#pragma once
+
+#include "storage/command/concrete_devices.hpp"
+#include "storage/core/device.hpp"
+
+namespace Schema {
+
+/// It is known by its handles alone, wherever it hangs.
+class NonKestroArrayPhysicalDrive : public Core::Device,
+                                    public ConcreteSCSIDevice,
+                                    public ConcreteATADevice,
+                                    public ConcreteCSMIDevice,
+                                    public ConcreteNVMEDevice {
+ public:
+  /// NVMe commands go by a handle of their own: that of the drive's adapter.
+  NonKestroArrayPhysicalDrive(const std::string& handle, const std::string& nvmeHandle);
+
+ private:
+  std::string key() const override { return identifier_; }
+  std::string toStringImpl() const override { return "NONKAPD:" + identifier_; }
+  /// Only what the last discovery told counts.
+  void UpdateWith(const Core::Device& /*found*/) override { Clear(); }
+
+  const std::string identifier_;
+};
+
+}  // namespace Schema
