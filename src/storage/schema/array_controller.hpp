@@ -7,6 +7,7 @@
 #include "storage/core/device.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/schema/feature_pages.hpp"
+#include "storage/schema/listed.hpp"
 #include "storage/system/logical_devices.hpp"
 #include "storage/system/physical_devices.hpp"
 
@@ -44,8 +45,12 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   const SenseControllerCommand<Trait>& asked(const typename Trait::Address& address = {}) {
     return questions.ask<Trait>(*this, reenumeration(), address);
   }
-  const PhysicalDeviceIterator& physicalDevices() { return physicalDevices_.of(*this); }
-  const LogicalDeviceIterator& logicalDevices() { return logicalDevices_.of(*this); }
+  const PhysicalDeviceIterator& physicalDevices() {
+    return physicalDevices_.of(*this, [&] { return PhysicalDeviceIterator(handle()); });
+  }
+  const LogicalDeviceIterator& logicalDevices() {
+    return logicalDevices_.of(*this, [&] { return LogicalDeviceIterator(handle()); });
+  }
   Questions questions;
 
   void SetControllerStatusNotOk(std::string_view state);
@@ -68,22 +73,6 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   void UpdateWith(const Core::Device& found) override;
   /// Arrays come last: they are read when their drives have been.
   int rank(const Core::Device& child) const override { return child.type() == names::ATTR_VALUE_TYPE_ARRAY; }
-
-  /// What the controller lists, fetched once in a re-enumeration.
-  template <class List>
-  class Listed {
-   public:
-    const List& of(const ArrayController& controller) {
-      const unsigned run = controller.reenumeration();
-      if (run == 0 || run != run_) list_ = List(controller.handle());
-      run_ = run;
-      return list_;
-    }
-
-   private:
-    List list_;
-    unsigned run_ = 0;
-  };
 
   std::string uniqueId_;
   Listed<PhysicalDeviceIterator> physicalDevices_;

@@ -24,7 +24,9 @@ StorageEnclosure::StorageEnclosure(std::uint8_t box, std::string_view serialNumb
 
 void StorageEnclosure::UpdateWith(const Core::Device& found) {
   AttachedDevice::UpdateWith(found);
-  locations_ = dynamic_cast<const StorageEnclosure&>(found).locations_;
+  const auto& enclosure = dynamic_cast<const StorageEnclosure&>(found);
+  locations_ = enclosure.locations_;
+  onExpander = enclosure.onExpander;
 }
 
 DriveCage::DriveCage(DriveCageLocation location, std::string_view port)

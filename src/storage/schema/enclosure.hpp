@@ -14,6 +14,12 @@ struct DriveCageLocation {
   DriveMap installedDrives;
 };
 
+/// What hangs on one expander behind a host bus adapter, by the handles.
+struct ExpanderContent {
+  std::string processor;
+  std::vector<std::string> drives;
+};
+
 class StorageEnclosure : public AttachedDevice {
  public:
   /// What is no plain text in the identifier, which tells enclosures apart, is replaced by a checksum.
@@ -22,6 +28,9 @@ class StorageEnclosure : public AttachedDevice {
   /// Each becomes a cage.
   void AddDriveCageLocation(DriveCageLocation location) { locations_.push_back(std::move(location)); }
   const std::vector<DriveCageLocation>& driveCageLocationList() const { return locations_; }
+
+  /// Empty behind a RAID controller.
+  ExpanderContent onExpander;
 
  private:
   void UpdateWith(const Core::Device& found) override;

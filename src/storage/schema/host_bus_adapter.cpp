@@ -3,10 +3,16 @@
 #include "base/attribute_names.hpp"
 #include "base/checksum.hpp"
 #include "base/text.hpp"
+#include "storage/system/sas_topology.hpp"
 
 namespace Schema {
 
 using namespace names;
+
+const std::vector<std::string>& HostBusAdapter::physicalDevices() {
+  return physicalDevices_.of(*this,
+                             [&] { return Interface::SysMod::Discovery::DiscoverCSMIPhysicalDevices(handle()); });
+}
 
 std::string HostBusAdapter::key() const {
   if (hasAttribute(ATTR_NAME_DEVICE_NODE_NAME)) {

@@ -42,7 +42,7 @@ enum class DeviceField : std::size_t {
   parent_address,  ///< of the device through which this one is reached
   unread_25,
   unread_26,
-  unread_27,
+  ide_channel,  ///< of an adapter that has several
 };
 
 /// The road that commands take to a device.

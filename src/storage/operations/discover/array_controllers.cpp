@@ -7,6 +7,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/core/capability_mask.hpp"
 #include "storage/operations/operation.hpp"
+#include "storage/operations/pci_location.hpp"
 #include "storage/operations/read/controller/controller_replies.hpp"
 #include "storage/operations/settings/allowed_controllers.hpp"
 #include "storage/schema/array_controller.hpp"
@@ -35,22 +36,6 @@ std::string unique_id(const PropertyTable& adapter) {
                             adapter[DeviceField::pci_location] + ':' + adapter[DeviceField::unique_key];
   std::ranges::copy(place.substr(0, bytes.size() - 1), bytes.begin());
   return std::to_string(checksum(bytes));
-}
-
-void publish_pci_location(Core::AttributeSource& controller, std::string_view location) {
-  struct Part {
-    std::string_view attribute;
-    std::size_t offset, length;
-  };
-  constexpr Part parts[] = {{names::ATTR_NAME_PCI_DOMAIN, 0, 4},
-                            {names::ATTR_NAME_PCI_BUS, 4, 2},
-                            {names::ATTR_NAME_PCI_DEVICE, 6, 2},
-                            {names::ATTR_NAME_PCI_FUNCTION, 8, 2}};
-  if (location.size() != 10) return;
-  for (const auto& [attribute, offset, length] : parts) {
-    const std::string_view part = location.substr(offset, length);
-    if (part.find_first_not_of('F') != part.npos) controller.Publish(attribute, decimal(part));
-  }
 }
 
 /// How an adapter's driver tells its place: by a letter for the kind of machine, and then these, each behind a colon.

@@ -1,6 +1,7 @@
 // Finds the enclosures behind a RAID controller, and the cages in them.
 #include "storage/operations/boxes.hpp"
 #include "storage/operations/connectors.hpp"
+#include "storage/operations/discover/adapter_enclosures.hpp"
 #include "storage/operations/read/enclosure.hpp"
 
 namespace Operations {
@@ -56,8 +57,9 @@ void discover_cages(Schema::StorageEnclosure& enclosure) {
 }
 
 const Core::OperationRows rows = {
-    {names::OPERATION_DISCOVER_STORAGE_ENCLOSURES, Kind::discover, on<discover_enclosures>,
-     Schema::onlyWithStatusOk + Schema::notDuringActivation},
+    {names::OPERATION_DISCOVER_STORAGE_ENCLOSURES, Kind::discover, on<discover_enclosures, discover_adapter_enclosures>,
+     Schema::onlyWithStatusOk + Schema::notDuringActivation +
+         Core::Filter{{is_no_sas_adapter, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}},
     {names::OPERATION_DISCOVER_DRIVE_CAGES, Kind::discover, on<discover_cages>, Schema::notDuringActivation}};
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/operations/boxes.hpp"
 #include "storage/operations/connectors.hpp"
+#include "storage/operations/discover/adapter_enclosures.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/enclosure_model.hpp"
 #include "storage/system/device_handle.hpp"
@@ -150,9 +151,19 @@ OperationReturn discover_in_boxes(Schema::StorageEnclosure& enclosure) {
   return result;
 }
 
+OperationReturn discover_processors(Schema::StorageEnclosure& enclosure) {
+  const std::string& handle = enclosure.onExpander.processor;
+  if (handle.empty()) return discover_in_boxes<SEP, &BoxStatus::bSEPCount, &BoxStatus::wSEPDeviceNumbers>(enclosure);
+  if (const auto processor = read_processor(handle)) {
+    processor->Receive(ATTR_NAME_BOX, enclosure.getValueFor(ATTR_NAME_BOX));
+    publish_parts(*processor);
+    enclosure.receive(processor);
+  }
+  return OperationReturn();
+}
+
 const Core::OperationRows rows = {
-    {OPERATION_DISCOVER_SEPS, Kind::discover,
-     on<discover_without_box<SEP>, discover_in_boxes<SEP, &BoxStatus::bSEPCount, &BoxStatus::wSEPDeviceNumbers>>,
+    {OPERATION_DISCOVER_SEPS, Kind::discover, on<discover_without_box<SEP>, discover_processors>,
      Schema::notDuringActivation},
     {OPERATION_DISCOVER_EXPANDERS, Kind::discover,
      on<discover_without_box<Expander>,

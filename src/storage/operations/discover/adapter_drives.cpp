@@ -1,0 +1,109 @@
+// Finds the drives that no RAID controller stands before. One on the expander of an enclosure hangs on the enclosure,
+// every other one on its adapter.
+#include <algorithm>
+#include <array>
+#include <set>
+
+#include "base/text.hpp"
+#include "storage/operations/operation.hpp"
+#include "storage/operations/read/adapter_drive.hpp"
+#include "storage/schema/enclosure.hpp"
+#include "storage/schema/host_bus_adapter.hpp"
+#include "storage/schema/mod_root.hpp"
+#include "storage/schema/physical_drive.hpp"
+#include "storage/schema/storage_system.hpp"
+#include "storage/system/device_handle.hpp"
+#include "storage/system/host_bus_adapters.hpp"
+#include "storage/system/physical_devices.hpp"
+
+namespace Operations {
+
+namespace {
+
+using namespace names;
+using Core::SysMod::DeviceField;
+using Schema::HostBusAdapter;
+using Schema::NonKestroArrayPhysicalDrive;
+using Schema::StorageEnclosure;
+
+/// Whether another road has led to the same drive already. Its ports have addresses of their own.
+template <class Drive>
+bool is_known_as(const Core::Device& drive, Core::Device& root) {
+  const auto same = [&](const Core::Device& other, std::string_view attribute) {
+    return trimmed(other.getValueFor(attribute)) == trimmed(drive.getValueFor(attribute));
+  };
+  return drive.hasAttribute(ATTR_NAME_SERIAL_NUMBER) &&
+         std::ranges::any_of(Core::findDown<Drive>(root), [&](const auto& other) {
+           return same(*other, ATTR_NAME_SERIAL_NUMBER) && same(*other, ATTR_NAME_DRIVE_MODEL);
+         });
+}
+
+void receive(Core::Device& parent, const std::shared_ptr<NonKestroArrayPhysicalDrive>& drive) {
+  const auto root = Core::findUp<Schema::ModRoot>(parent);
+  const bool is_known = root && (is_known_as<Schema::PhysicalDrive>(*drive, *root) ||
+                                 is_known_as<NonKestroArrayPhysicalDrive>(*drive, *root));
+  if (!is_known) parent.receive(drive);
+}
+
+void receive_sas_drive(Core::Device& parent, const std::string& handle) {
+  const auto drive = std::make_shared<NonKestroArrayPhysicalDrive>(handle, handle);
+  if (readSasDrive(*drive)) receive(parent, drive);
+}
+
+/// A disk of the host, by what the host calls it.
+bool read_volume(HostBusAdapter& adapter, NonKestroArrayPhysicalDrive& drive) {
+  const std::string_view kind =
+      Core::SysMod::device_field(drive.ConcreteSCSIDevice::handle(), DeviceField::interface_kind);
+  if (kind == "NVME" || adapter.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_NVME))
+    return false;  // not read yet
+  if (kind == "SCSI") return readSasDrive(drive);
+  return (kind == "SCSIPT" || kind == "ATA") && readSataDrive(drive);
+}
+
+void discover_behind_adapter(HostBusAdapter& adapter) {
+  std::set<std::string> in_enclosures;
+  for (const auto& enclosure : Core::findDown<StorageEnclosure>(adapter))
+    in_enclosures.insert(enclosure->onExpander.drives.begin(), enclosure->onExpander.drives.end());
+  if (adapter.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA)) {
+    for (const std::string& handle : adapter.physicalDevices())
+      if (Core::SysMod::getDeviceType(handle) == PHYSICAL_DRIVE && !in_enclosures.contains(handle))
+        receive_sas_drive(adapter, handle);
+    return;
+  }
+  for (const std::string& volume : Interface::SysMod::Discovery::storageVolumes(adapter.handle())) {
+    const auto drive = std::make_shared<NonKestroArrayPhysicalDrive>(volume, adapter.handle());
+    if (read_volume(adapter, *drive)) receive(adapter, drive);
+  }
+}
+
+void discover_in_enclosure(StorageEnclosure& enclosure) {
+  for (const std::string& handle : enclosure.onExpander.drives) receive_sas_drive(enclosure, handle);
+}
+
+/// Other libraries speak to these adapters.
+template <const char* Name>
+bool is_called(Core::Device& device) {
+  const auto system = Schema::storageSystemFinder(device);
+  return system && upper_case(system->getValueFor(ATTR_NAME_MARKETING_NAME)).find(Name) != std::string::npos;
+}
+constexpr char megaraid[] = "MEGARAID", perc[] = "PERC";
+
+/// A SAS adapter never tells its identifiers.
+bool lacks_identifiers(Core::Device& device) {
+  return !device.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA) &&
+         (device.hasAttributeAndIs(ATTR_NAME_SUBSYSTEM_ID, "0") || device.hasAttributeAndIs(ATTR_NAME_DEVICE_ID, "0"));
+}
+
+const Core::OperationRows rows = {
+    {OPERATION_DISCOVER_NON_KESTROARRAY_PHYSICAL_DRIVES,
+     Kind::discover,
+     on<discover_behind_adapter, discover_in_enclosure>,
+     {{is_called<megaraid>, ATTR_VALUE_UNAVAILABLE_REASON_NOT_SUPPORTED,
+       "VANTLEAPI doesn't know how to talk to MegaRAID controllers"},
+      {is_called<perc>, ATTR_VALUE_UNAVAILABLE_REASON_NOT_SUPPORTED,
+       "VANTLEAPI doesn't know how to talk to PERC controllers"},
+      {lacks_identifiers, ATTR_VALUE_UNAVAILABLE_REASON_NOT_SUPPORTED, "The HBA was not correctly discovered"}}}};
+
+}  // namespace
+
+}  // namespace Operations
