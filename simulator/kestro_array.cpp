@@ -179,7 +179,7 @@ Device* KestroArray::at(std::span<const std::uint8_t> lun) {
 Answer KestroArray::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
-    case 0x12: return inquiry(command, 0x0C, vendor, model_, firmware_.running(), serial_);
+    case 0x12: return inquiry(command, 0x0C, vendor, model_, firmware_.running(), with_serial(serial_));
     case 0x26:
     case 0x27: return bmic(command);
     case 0xC2: return report_logical_luns();

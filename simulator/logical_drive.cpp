@@ -117,7 +117,7 @@ void LogicalDrive::set_up(std::uint16_t number, const std::vector<Member>& drive
 Answer LogicalDrive::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
-    case 0x12: return inquiry(command, 0x00, "SIMULATE", "LOGICAL VOLUME", "1.00", declaration_.serial());
+    case 0x12: return inquiry(command, 0x00, "SIMULATE", "LOGICAL VOLUME", "1.00", with_serial(declaration_.serial()));
     default: return Answer::refusal(invalid_opcode);
   }
 }

@@ -23,25 +23,19 @@ class SasDrive : public ScsiDevice {
     vendor_ = declaration.get("vendor", healthy.vendor);
     when_taken_ = declaration.choose<Firmware::Install>(
         "activation", {{"at-once", Firmware::Install::now}, {"by-reset", Firmware::Install::at_reboot}});
+    constexpr std::uint8_t at_once = 1 << 6, after_reset = 2 << 6;
+    (vital_pages_[0x86] = Bytes(60))[0] = activates_at_once() ? at_once : after_reset;
   }
 
   Answer execute(const Command& command) override {
-    constexpr std::uint8_t inquiry = 0x12, extended = 0x86, mode_sense = 0x5A, firmware_mode = 0x09;
+    constexpr std::uint8_t mode_sense = 0x5A, firmware_mode = 0x09;
     const auto& block = command.block;
-    if (block[0] == inquiry && block[1] & 1 && block[2] == extended) return {extended_inquiry()};
     if (block[0] == mode_sense && (block[2] & 0x3F) == firmware_mode) return {firmware_mode_page()};
     return ScsiDevice::execute(command);
   }
 
  private:
   bool activates_at_once() const { return when_taken_ == Firmware::Install::now; }
-
-  Bytes extended_inquiry() const {
-    constexpr std::uint8_t at_once = 1 << 6, after_reset = 2 << 6;
-    Bytes page = {0, 0x86, 0, 60, activates_at_once() ? at_once : after_reset};
-    page.resize(64);
-    return page;
-  }
 
   /// With the header of the reply.
   Bytes firmware_mode_page() const {

@@ -40,6 +40,7 @@ void put_words(Bytes& data, std::size_t offset, std::size_t width, std::string_v
 class SataDrive : public ScsiDevice {
  public:
   explicit SataDrive(Declaration& declaration) : ScsiDevice(declaration, healthy) {
+    vital_pages_[0x89] = {};  // as adapters say that they translate for an ATA drive
     constexpr std::uint8_t percent_used = 1, hours = 100;
     (logs[0x0401] = Bytes(block_size))[16] = hours;
     (logs[0x0407] = Bytes(block_size))[8] = percent_used;

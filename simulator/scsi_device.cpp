@@ -38,11 +38,16 @@ struct BlockTransfer {
   std::uint8_t rest[2];
 };
 
-Answer vital_product_data(std::uint8_t type, std::uint8_t page, std::string_view content) {
-  Bytes data = {type, page, 0, static_cast<std::uint8_t>(content.size())};
-  data.resize(4 + content.size());
-  std::ranges::copy(content, data.begin() + 4);
-  return {std::move(data)};
+/// How a disk calls itself, and then how it calls the port that it hangs on.
+Bytes names_of(const SasAddress& port) {
+  constexpr std::uint8_t binary = 1, naa = 3, sas_port = 0x90;
+  Bytes names;
+  for (const std::uint8_t kind : {naa, std::uint8_t{sas_port | naa}}) {
+    names.insert(names.end(), {binary, kind, 0, sizeof port});
+    names.insert(names.end(), port.begin(), port.end());
+    if (kind == naa) names.back() ^= 0x80;
+  }
+  return names;
 }
 
 }  // namespace
@@ -53,11 +58,14 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       vendor_(identity.vendor),
       model_(declaration.get("model", identity.model)),
       serial_(declaration.serial()),
-      firmware_(declaration, identity.firmware, identity.firmware_width) {
+      firmware_(declaration, identity.firmware, identity.firmware_width),
+      vital_pages_(with_serial(serial_)) {
   if (identity.rpm == 0) return;
   state_.emplace(declaration);
   rpm_ = declaration.choose<std::uint32_t>("medium", {{"disk", identity.rpm}, {"solid-state", 1}});
   block_size_ = declaration.choose<std::uint16_t>("blocks", {{"512", 512}, {"4096", 4096}});
+  vital_pages_[0x83] = names_of(sas_address());
+  vital_pages_[0xB1] = bytes_of(be16(static_cast<std::uint16_t>(rpm_)));
   const std::string gigabytes = declaration.get("size", "");
   const auto size = number_in<std::uint32_t>(gigabytes);
   if (!size && !gigabytes.empty())
@@ -73,8 +81,10 @@ Answer ScsiDevice::execute(const Command& command) {
       const auto sense = (state_ ? state_->sense() : SenseData{}).fixed();
       return {{sense.begin(), sense.end()}};
     }
-    case 0x12: return inquiry(command, identity_.peripheral_type, vendor_, model_, firmware_.running(), serial_);
+    case 0x12: return inquiry(command, identity_.peripheral_type, vendor_, model_, firmware_.running(), vital_pages_);
     case 0x1B: return state_ ? Answer{} : Answer::refusal(invalid_opcode);  // START STOP UNIT
+    case 0x25:
+    case 0x9E: return state_ ? read_capacity(command.block[0] == 0x9E) : Answer::refusal(invalid_opcode);
     case 0x3B: return write_buffer(command);
     case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
@@ -84,14 +94,21 @@ Answer ScsiDevice::execute(const Command& command) {
 }
 
 Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string_view vendor, std::string_view model,
-               const std::string& firmware, std::string_view serial) {
+               const std::string& firmware, const VitalPages& pages) {
   const bool vital_product_page = command.block[1] & 1;
   if (vital_product_page) {
-    switch (command.block[2]) {
-      case 0x00: return vital_product_data(peripheral_type, 0x00, {"\x00\x80", 2});
-      case 0x80: return vital_product_data(peripheral_type, 0x80, serial);
-      default: return Answer::refusal(invalid_field);
+    const std::uint8_t number = command.block[2];
+    Bytes page = {peripheral_type, number, 0, 0};
+    if (number == 0) {
+      page.push_back(0);
+      for (const auto& [listed, content] : pages) page.push_back(listed);
+    } else if (const auto known = pages.find(number); known != pages.end()) {
+      page.insert(page.end(), known->second.begin(), known->second.end());
+    } else {
+      return Answer::refusal(invalid_field);
     }
+    page[3] = static_cast<std::uint8_t>(page.size() - 4);
+    return {std::move(page)};
   }
   InquiryData data{.type = peripheral_type, .version = 6, .format = 2, .additional_length = 91};
   put(data.vendor, vendor);
@@ -122,6 +139,16 @@ Answer ScsiDevice::write_buffer(const Command& command) {
     default: return Answer::refusal(invalid_field);
   }
   return done ? Answer{} : Answer::refusal(invalid_data);
+}
+
+Answer ScsiDevice::read_capacity(bool large) const {
+  constexpr std::uint64_t too_many = 0xFFFFFFFF;
+  const std::uint64_t last = capacity_ / block_size_ - 1;
+  const be32 small_last = static_cast<std::uint32_t>(std::min(last, too_many));
+  Bytes data = large ? bytes_of(be64(last)) : bytes_of(small_last);
+  for (const std::uint8_t byte : bytes_of(be32(block_size_))) data.push_back(byte);
+  if (large) data.resize(32);
+  return {std::move(data)};
 }
 
 Answer ScsiDevice::log_sense(std::uint8_t log) const {

@@ -22,9 +22,12 @@ struct ScsiIdentity {
   std::uint16_t phys = 1;
 };
 
-/// INQUIRY, with the serial number for a page of its own.
+/// What a device tells of itself besides: the pages by their numbers, 80h with the serial number among them. They have
+/// no header here.
+using VitalPages = std::map<std::uint8_t, Bytes>;
+inline VitalPages with_serial(std::string_view serial) { return {{0x80, {serial.begin(), serial.end()}}}; }
 Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string_view vendor, std::string_view model,
-               const std::string& firmware, std::string_view serial);
+               const std::string& firmware, const VitalPages& pages);
 
 class ScsiDevice : public Device {
  public:
@@ -46,6 +49,7 @@ class ScsiDevice : public Device {
   Answer write_buffer(const Command& command);
   void describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const;
   Answer log_sense(std::uint8_t log) const;
+  Answer read_capacity(bool large) const;
   /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
   Answer transfer_blocks(const Command& command);
 
@@ -58,6 +62,7 @@ class ScsiDevice : public Device {
   std::uint64_t capacity_ = 0;    ///< in bytes
   std::uint32_t encryption_ = 0;  ///< by the drive itself, as a controller tells it
   Firmware firmware_;
+  VitalPages vital_pages_;
   Firmware::Install when_taken_ = Firmware::Install::now;  ///< an image that isn't sent for a later activation
   std::optional<DriveState> state_;                        ///< of a disk
   std::map<std::uint64_t, Bytes> blocks_;
