@@ -35,6 +35,11 @@ inline constexpr Way ways[] = {
     {"controller mode=hba", late_sas, false, false},  // no SATA drive waits for a reboot by itself
     {"controller mode=hba", sata, false, true},
     {"controller\nenclosure", "enclosure-processor", false, false},
+    {"host-bus-adapter", sas, false, true},
+    {"host-bus-adapter", late_sas, false, false},
+    {"host-bus-adapter", sata, false, true},
+    {"host-bus-adapter\nexpander", "enclosure-processor", false, false},
+    {"host-bus-adapter\nexpander\nenclosure-processor", sas, false, true},
 };
 
 class FlashInOneWay : public DrivePackage {

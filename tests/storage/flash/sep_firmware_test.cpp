@@ -5,8 +5,6 @@
 #include "storage/core/relatives.hpp"
 #include "storage/flash/sep_products.hpp"
 #include "storage/schema/enclosure.hpp"
-#include "storage/schema/host_bus_adapter.hpp"
-#include "tests/support/device_handle.hpp"
 #include "tests/support/told_controller.hpp"
 
 namespace {
@@ -31,23 +29,6 @@ struct Products {
   ~Products() { Operations::flashProducts().pop_back(); }
 };
 
-/// As a discovery would leave it in the tree, with two processors behind it.
-std::shared_ptr<Core::Device> host_bus_adapter() {
-  const auto handle = [](const std::string& address) {
-    return device_handle(Core::SysMod::Protocol::CSMI, "/dev/mpt2ctl:0", address);
-  };
-  auto adapter = std::make_shared<Schema::HostBusAdapter>(handle(""));
-  adapter->Publish(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
-  adapter->Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_OK);
-  for (const std::string phy : {"0", "1"}) {
-    const std::string address = "500051000000000" + std::to_string(2 + std::stoi(phy));
-    const auto processor = std::make_shared<Schema::SEP>(handle("CSMI:" + phy + ":" + address), address);
-    processor->Publish(ATTR_NAME_PRODUCT_ID, cage);
-    adapter->receive(processor);
-  }
-  return adapter;
-}
-
 /// A controller or host bus adapter that has been read, with processors behind it.
 struct Found {
   explicit Found(std::string_view behind = "enclosure\nenclosure-processor", std::string_view kind = "controller")
@@ -57,7 +38,6 @@ struct Found {
     Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, flashing);
     Core::Device::RegisterOperation(ATTR_VALUE_TYPE_HBA, flashing);
     root = told::read(machine);
-    if (kind != "controller") root->receive(host_bus_adapter()).Refresh();
     controller = root->children().at(0);
     processors = Core::findDown<Schema::SEP>(*root);
     read = machine->traffic.log().size();
@@ -153,7 +133,8 @@ TEST(SepFirmware, ReachesProcessorsBehindAHostBusAdapter) {
         pause, second + "0E 4096", second + "0E 904", second + "0F 0", resume}},
   };
   for (const auto& [all, reset, seconds, commands] : cases) {
-    const Found found("enclosure-processor\nenclosure-processor", "host-bus-adapter");
+    const Found found("expander\nenclosure-processor\nexpander on=host-bus-adapter\nenclosure-processor",
+                      "host-bus-adapter");
     EXPECT_TRUE(found.controller->hasOperation(flashing));
     const auto start = found.machine->now();
     EXPECT_TRUE(found.flash(all ? *found.controller : *found.processors.at(0),
@@ -164,7 +145,7 @@ TEST(SepFirmware, ReachesProcessorsBehindAHostBusAdapter) {
     EXPECT_EQ(found.firmware().running(), reset == ATTR_VALUE_RESET_SEP_TRUE ? "2.00" : "1.00");
   }
 
-  const Found found("enclosure-processor", "host-bus-adapter");
+  const Found found("expander\nenclosure-processor", "host-bus-adapter");
   found.controller->Publish(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
   found.controller->Refresh();
   EXPECT_FALSE(found.controller->hasOperation(flashing));
@@ -401,7 +382,7 @@ TEST(SepFirmware, OffersItsArguments) {
     return offered(Core::DeviceOperation(flashing).getCapability(device));
   };
   const std::string reset_only = "RESET_SEP(ATTR_VALUE_RESET_SEP_TRUE ATTR_VALUE_RESET_SEP_FALSE*) ";
-  EXPECT_EQ(offer(*Found("enclosure-processor", "host-bus-adapter").processors.at(0)),
+  EXPECT_EQ(offer(*Found("expander\nenclosure-processor", "host-bus-adapter").processors.at(0)),
             "FIRMWARE_FILE_NAME(*) " + reset_only);
   const Found found(three);
   const std::string reset =
