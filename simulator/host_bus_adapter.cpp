@@ -74,7 +74,7 @@ int HostBusAdapter::control(unsigned long request, const host::Record& record, T
 
 Csmi_ControllerConfiguration HostBusAdapter::configuration() const {
   Csmi_ControllerConfiguration data{
-      .slot = slot_, .pciBus = 5, .firmwareRevision = {20, 0, 7, 0}, .biosRevision = {7, 39, 2, 0}};
+      .slot = slot_, .pciBus = slot_, .firmwareRevision = {20, 0, 7, 0}, .biosRevision = {7, 39, 2, 0}};
   serial_.copy(data.serialNumber, sizeof data.serialNumber - 1);
   return data;
 }

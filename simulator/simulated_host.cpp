@@ -162,6 +162,8 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (!is_array && (dynamic_cast<Enclosure*>(device.get()) || dynamic_cast<LogicalDrive*>(device.get())))
     throw std::invalid_argument("'" + declaration.kind() + "' needs a controller, not '" + adapter_->name + "'");
   adapter_->attach(*device);
+  if (const std::string other = declaration.get("also-on", ""); !other.empty())
+    dynamic_cast<Adapter&>(find(other)).attach(*device);
   // An array controller shows all devices as its own, wherever they hang.
   auto* const expander = dynamic_cast<Adapter*>(device.get());
   if (expander && !is_array) adapter_ = expander;

@@ -39,6 +39,12 @@ Match scsi(std::uint8_t opcode) {
   return [=](const Passage& passage) { return !is_bmic(passage.block) && passage.block.at(0) == opcode; };
 }
 
+Match ata(std::uint8_t command) {
+  return [=](const Passage& passage) {
+    return passage.block.size() == 16 && passage.block[0] == 0x85 && passage.block[14] == command;
+  };
+}
+
 Match nvme(std::uint8_t opcode) {
   return [=](const Passage& passage) { return passage.block.size() == 64 && passage.block[0] == opcode; };
 }

@@ -44,6 +44,8 @@ using Match = std::function<bool(const Passage&)>;
 /// Match a controller command by the opcode in its block, and any other by its first byte.
 Match bmic(std::uint8_t opcode);
 Match scsi(std::uint8_t opcode);
+/// Matches an ATA command that travels as a SCSI command.
+Match ata(std::uint8_t command);
 Match nvme(std::uint8_t opcode);
 /// Matches a question that a node's driver answers itself.
 Match driver_ioctl(unsigned long request);

@@ -21,7 +21,7 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
     };
     EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
     EXPECT_EQ(was_sent(simulator::bmic(0x36)), way.by_package);
-    EXPECT_EQ(was_sent(simulator::scsi(0x3B)), !way.by_package);
+    EXPECT_EQ(was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92)), !way.by_package);
     EXPECT_EQ(firmware(machine).running(), way.at_once ? after : before);
     machine->reboot();
     EXPECT_EQ(firmware(machine).running(), after);
@@ -31,7 +31,8 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
 
 TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
   resize_image(100 * 1024);
-  for (const auto& command : {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B)}) {
+  for (const auto& command :
+       {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B), simulator::ata(0x92)}) {
     const Machine machine{way.controller, way.device};
     machine->traffic.disturb(Fault::ignored, command, 1000);
     const int status = run({"--silent"});

@@ -12,10 +12,10 @@ class FlashFaults : public FlashInOneWay, public testing::WithParamInterface<std
  protected:
   FlashFaults() : FlashInOneWay(std::get<Way>(GetParam())) {}
 
-  /// Which of the commands that are alike go wrong. A run pauses its controller when it has made its choice.
-  enum Span { all, all_after_the_choice, first_after_the_choice };
+  static constexpr int always = 100000;
 
-  void run_with_fault(const Passage& command, Span span);
+  /// Of all commands that go out, those like this one go wrong so many times, from that number on.
+  void run_with_fault(const Passage& command, std::size_t from, int times);
 };
 
 /// Whether they ask the same. How much the reply may hold differs from run to run. The longest blocks carry ATA
@@ -26,39 +26,31 @@ bool are_alike(const Passage& one, const Passage& other) {
          std::equal(one.block.begin(), one.block.begin() + std::min(same, one.block.size()), other.block.begin());
 }
 
-bool has_like(const std::vector<Passage>& commands, const Passage& command) {
+bool has_like(std::span<const Passage> commands, const Passage& command) {
   return std::ranges::any_of(commands, [&](const Passage& other) { return are_alike(command, other); });
 }
 
-std::vector<Passage> without_repetitions(const std::vector<Passage>& commands) {
-  std::vector<Passage> different;
-  for (const Passage& command : commands)
-    if (!has_like(different, command)) different.push_back(command);
-  return different;
-}
-
-void FlashFaults::run_with_fault(const Passage& command, Span span) {
+void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int times) {
   const Fault fault = std::get<Fault>(GetParam());
   if (command.wanted == 0 && (fault == Fault::cut_short || fault == Fault::nonsense)) return;  // there is no reply
   const Machine machine{way.controller, way.device};
-  bool has_chosen = span == all, is_over = false;
+  std::size_t sent = 0;
+  bool is_over = false;
   machine->traffic.disturb(
-      fault,
-      [&](const Passage& passage) {
-        has_chosen = has_chosen || simulator::bmic(0x98)(passage);
-        return has_chosen && !is_over && are_alike(passage, command);
-      },
-      span == first_after_the_choice ? 1 : 100000);
+      fault, [&](const Passage& passage) { return sent++ >= from && !is_over && are_alike(passage, command); }, times);
   const int status = run({"--silent"});
   is_over = true;
   std::ostringstream text;
-  text << command << "\nspan " << span << ", status " << status << ", runs " << firmware(machine).running()
-       << ", pending '" << firmware(machine).pending() << "', queued '" << firmware(machine).queued() << "'\n"
+  text << command << "\nfrom " << from << " on, " << times << " times, status " << status << ", runs "
+       << firmware(machine).running() << ", pending '" << firmware(machine).pending() << "', queued '"
+       << firmware(machine).queued() << "'\n"
        << output;
   SCOPED_TRACE(text.str());
 
-  const bool is_deaf = simulator::bmic(0x99)(command) && span != first_after_the_choice;
-  EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
+  if (way.has_controller()) {
+    const bool is_deaf = simulator::bmic(0x99)(command) && times != 1;
+    EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
+  }
 
   EXPECT_NE(status, 2);
   EXPECT_TRUE(status < 3 || firmware(machine).queued() != after) << "the next boot installs what failed";
@@ -78,12 +70,15 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
   const Machine machine{way.controller, way.device};
   EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
   const std::vector<Passage> log = machine->traffic.log();
-  const auto choice = std::ranges::find_if(log, simulator::bmic(0x98));
-  const std::vector<Passage> before_it(log.begin(), choice), after_it(choice, log.end());
-  for (const Passage& command : without_repetitions(log)) run_with_fault(command, all);
-  for (const Passage& command : without_repetitions(after_it)) {
-    if (has_like(before_it, command)) run_with_fault(command, all_after_the_choice);
-    run_with_fault(command, first_after_the_choice);
+  const std::span<const Passage> commands(log);
+  // A run pauses its controller when it has made its choice. Adapters hear fewer questions, so each goes wrong once.
+  const auto choice = static_cast<std::size_t>(std::ranges::find_if(log, simulator::bmic(0x98)) - log.begin());
+  for (std::size_t i = 0; i < log.size(); ++i) {
+    const bool is_repeated = has_like(commands.first(i), log[i]);
+    if (!is_repeated) run_with_fault(log[i], 0, always);
+    if (way.has_controller() && (i < choice || has_like(commands.subspan(choice, i - choice), log[i]))) continue;
+    if (is_repeated) run_with_fault(log[i], i, always);
+    run_with_fault(log[i], i, 1);
   }
 }
 
@@ -136,8 +131,7 @@ TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Way, Gates,
-                         testing::Values(ways[0], ways[2], ways[3], ways[6], ways[10], ways[std::size(ways) - 1]));
+INSTANTIATE_TEST_SUITE_P(Way, Gates, testing::Values(ways[0], ways[2], ways[3], ways[6], ways[10], ways[13]));
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,
                          testing::Combine(testing::ValuesIn(ways), testing::Values(Fault::failed, Fault::timed_out,

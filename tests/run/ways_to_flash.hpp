@@ -10,6 +10,7 @@ struct Way {
   const char *controller, *device;
   bool by_package, at_once;
 
+  bool has_controller() const { return std::string_view(controller).starts_with("controller"); }
   std::string kind() const { return std::string(device).substr(0, std::string_view(device).find(' ')); }
 
   friend std::ostream& operator<<(std::ostream& stream, const Way& way) {

@@ -1,9 +1,11 @@
 #include "storage/system/host_bus_adapters.hpp"
 
+#include <algorithm>
 #include <array>
 
 #include "base/text.hpp"
 #include "storage/common/conversion.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/system/csmi_command_handler.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/nvme_management.hpp"
@@ -12,7 +14,9 @@ namespace Interface::SysMod::Discovery {
 
 namespace {
 
+using Common::DebugLogger;
 using Core::SysMod::CSMICommandHandler;
+using Core::SysMod::device_field;
 using Core::SysMod::DeviceField;
 using Core::SysMod::PropertyTable;
 using Core::SysMod::Protocol;
@@ -47,7 +51,16 @@ void add_sas_adapters(std::vector<std::string>& handles) {
     if (const auto driver = CSMICommandHandler::SendDriverInfoCommand(node))
       fields[DeviceField::driver_version] = revision(driver->revision);
     fields[DeviceField::status] = "OK";
-    handles.push_back(toDeviceInfo(fields));
+    constexpr std::uint32_t good = 1;
+    if (const auto told = CSMICommandHandler::SendControllerStatusCommand(node); told && told->status != good)
+      DebugLogger::Log(DebugLogger::roads, "The adapter %s tells status %u", path.c_str(), told->status.value());
+    // Several nodes can lead to one adapter.
+    const auto is_same = [&](const std::string& handle) {
+      return device_field(handle, DeviceField::pci_location) == fields[DeviceField::pci_location] &&
+             device_field(handle, DeviceField::serial_number) == fields[DeviceField::serial_number];
+    };
+    if (fields[DeviceField::serial_number].empty() || std::ranges::none_of(handles, is_same))
+      handles.push_back(toDeviceInfo(fields));
   }
 }
 

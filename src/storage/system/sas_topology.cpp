@@ -45,6 +45,10 @@ struct PeripheralInquiry {
 };
 static_assert(sizeof(PeripheralInquiry) == 116);
 
+std::string text_of(const CSMIAddress& address) {
+  return "CSMI:" + std::to_string(address.phy) + ":" + Conversion::arrayToString(address.sasAddress);
+}
+
 /// Finds each device once, over the first way that leads there. All commands take the phy and the port of the adapter
 /// behind which the device hangs.
 class Search {
@@ -89,7 +93,10 @@ class Search {
     request.transferType = Command::EnTransferType::In;
     request.cdb = inquire;
     request.data = data;
-    if (CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) != 0) return;
+    if (CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) != 0) {
+      DebugLogger::Log(DebugLogger::roads, "Left out the device at %s: it doesn't answer", text_of(address).c_str());
+      return;
+    }
     const auto inquiry = record_at<PeripheralInquiry>(data);
     const std::string product(field_text(inquiry.product));
     switch (inquiry.type) {
@@ -151,10 +158,6 @@ class Search {
   std::map<std::uint64_t, Device> devices_;
   unsigned expanders_ = 0;
 };
-
-std::string text_of(const CSMIAddress& address) {
-  return "CSMI:" + std::to_string(address.phy) + ":" + Conversion::arrayToString(address.sasAddress);
-}
 
 }  // namespace
 

@@ -1,0 +1,146 @@
+// What is found behind adapters that are no RAID controllers.
+#include "simulator/scsi_device.hpp"
+#include "storage/core/relatives.hpp"
+#include "storage/schema/enclosure.hpp"
+#include "storage/schema/non_kestroarray_physical_drive.hpp"
+#include "tests/support/told_controller.hpp"
+
+namespace {
+
+using namespace names;
+using simulator::Answer;
+using simulator::Bytes;
+using simulator::Fault;
+using simulator::Passage;
+
+/// The serial numbers of the drives, and the box of the enclosure that each is in.
+std::multiset<std::string> drives(Core::Device& root) {
+  std::multiset<std::string> found;
+  for (const auto& drive : Core::findDown<Schema::NonKestroArrayPhysicalDrive>(root)) {
+    const auto enclosure = Core::findUp<Schema::StorageEnclosure>(*drive);
+    found.insert(drive->getValueFor(ATTR_NAME_SERIAL_NUMBER) +
+                 (enclosure ? " in " + enclosure->getValueFor(ATTR_NAME_BOX) : ""));
+  }
+  return found;
+}
+
+constexpr std::string_view two_boxes =
+    "host-bus-adapter\nsas-drive serial=A\n"
+    "expander\nenclosure-processor serial=FIRST\nsas-drive serial=B\n"
+    "expander\nsas-drive serial=C\nenclosure-processor\n"
+    "expander on=host-bus-adapter\nsas-drive serial=D\n";
+
+TEST(DiscoverAdapters, PutDrivesIntoTheEnclosureOfTheirExpander) {
+  const Machine machine{two_boxes};
+  const auto root = told::read(machine);
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B in 1", "C in 2", "D"}));
+  const auto enclosures = Core::findDown<Schema::StorageEnclosure>(*root);
+  ASSERT_EQ(enclosures.size(), 2);
+  EXPECT_EQ(enclosures[0]->getValueFor(ATTR_NAME_SERIAL_NUMBER), "FIRST");
+  EXPECT_EQ(enclosures[0]->getValueFor(ATTR_NAME_MARKETING_NAME), "Storage Enclosure");
+}
+
+TEST(DiscoverAdapters, FollowWhatIsPluggedAndWhatFallsSilent) {
+  const Machine machine{two_boxes};
+  const auto root = told::read(machine);
+  auto& expander = machine->device<simulator::Adapter>("expander");
+  expander.attach(machine->device("sas-drive-4"));  // it can be reached there as well, and stays one drive
+  root->Reenumerate();
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B in 1", "C in 2", "D in 1"}));
+
+  machine->traffic.disturb(
+      Fault::failed, [](const Passage& passage) { return passage.device == "enclosure-processor"; }, 1000);
+  root->Reenumerate();
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B", "C in 2", "D"}));
+}
+
+TEST(DiscoverAdapters, FindOnceWhatSeveralRoadsReach) {
+  const Machine machine{"host-bus-adapter serial=X\nsas-drive serial=A",
+                        "host-bus-adapter serial=Y\nsas-drive serial=B also-on=host-bus-adapter",
+                        "expander\nenclosure-processor\nsas-drive serial=C",
+                        "controller\nsas-drive serial=D also-on=host-bus-adapter-2"};
+  machine->device<simulator::Adapter>("host-bus-adapter").attach(machine->device("expander"));
+  auto root = told::read(machine);
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B", "C in 1"}));
+  EXPECT_EQ(Core::findDown<Schema::StorageEnclosure>(*root).size(), 1);
+  EXPECT_EQ(root->children().size(), 3);
+  root->Reenumerate();
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B", "C in 1"}));
+
+  // The second node leads to the first adapter, too.
+  Bytes configuration(180);
+  configuration[52] = 'X';
+  machine->traffic.answer(simulator::driver_ioctl(0xCC770002), {configuration});
+  root = told::read(machine);
+  EXPECT_EQ(root->children().size(), 2);
+}
+
+TEST(DiscoverAdapters, SurviveAnswersThatMakeNoSense) {
+  for (const Fault fault : {Fault::failed, Fault::timed_out, Fault::cut_short, Fault::nonsense}) {
+    const Machine machine{two_boxes};
+    told::read(machine);
+    const auto log = machine->traffic.log();
+    for (const Passage& command : log) {
+      const Machine disturbed{two_boxes};
+      disturbed->traffic.disturb(
+          fault,
+          [&](const Passage& passage) { return passage.device == command.device && passage.block == command.block; },
+          1000);
+      EXPECT_LE(drives(*told::read(disturbed)).size(), 4) << command;
+    }
+  }
+}
+
+/// One drive behind an adapter, with what it says of itself.
+TEST(DiscoverAdapters, ReadTheDrivesThemselves) {
+  const struct {
+    std::string_view drive;
+    std::vector<std::pair<std::string_view, std::string_view>> expected;
+    std::vector<std::pair<simulator::Match, Answer>> answers = {};
+  } cases[] = {
+      {"sas-drive serial=S size=900",
+       {{ATTR_NAME_PROTOCOL, "SAS"},
+        {ATTR_NAME_INTERFACE, "SAS"},
+        {ATTR_NAME_MEDIA_TYPE, "HDD"},
+        {ATTR_NAME_DRIVE_MODEL, "QN      SAS900"},
+        {ATTR_NAME_FIRMWARE_REVISION, "SA01"},
+        {ATTR_NAME_SERIAL_NUMBER, "S"},
+        {ATTR_NAME_WWID, "5000510000000002"},
+        {ATTR_NAME_BLOCK_SIZE, "512"},
+        {ATTR_NAME_TOTAL_BLOCKS, "1757812500"},
+        {ATTR_NAME_TOTAL_KB, "878906250"}}},
+      {"sata-drive medium=solid-state blocks=4096",
+       {{ATTR_NAME_PROTOCOL, "SATA"},
+        {ATTR_NAME_INTERFACE, "SATA_SSD_4K"},
+        {ATTR_NAME_MEDIA_TYPE, "SSD"},
+        {ATTR_NAME_BLOCK_SIZE, "4096"}}},
+      {"sas-drive size=9000", {{ATTR_NAME_TOTAL_BLOCKS, "17578125000"}}},
+      // It has one name, or a text for one, or can't tell it.
+      {"sas-drive",
+       {{ATTR_NAME_WWID, "0102030405060708"}},
+       {{[](const Passage& p) { return p.block[0] == 0x12 && p.block[2] == 0x83; },
+         {{0, 0x83, 0, 12, 1, 3, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8}}}}},
+      {"sas-drive",
+       {{ATTR_NAME_WWID, "naa"}},
+       {{[](const Passage& p) { return p.block[0] == 0x12 && p.block[2] == 0x83; },
+         {{0, 0x83, 0, 9, 3, 8, 0, 5, 'n', 'a', 'a', 0, 0}}}}},
+      {"sas-drive",
+       {{ATTR_NAME_WWID, ""}, {ATTR_NAME_DRIVE_MODEL, "QN      SAS900"}, {ATTR_NAME_PROTOCOL, "SAS"}},
+       {{[](const Passage& p) { return p.block[0] == 0x12 && p.block[2] == 0x83; },
+         Answer::refusal(simulator::invalid_field)}}},
+      {"sas-drive",
+       {{ATTR_NAME_TOTAL_BLOCKS, "0"}},
+       {{simulator::scsi(0x25), Answer::refusal(simulator::invalid_opcode)}}},
+  };
+  for (const auto& [line, expected, answers] : cases) {
+    const Machine machine{"host-bus-adapter", line};
+    for (const auto& [match, answer] : answers) machine->traffic.answer(match, answer);
+    const auto root = told::read(machine);
+    const auto found = Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root);
+    ASSERT_EQ(found.size(), 1) << line;
+    for (const auto& [attribute, value] : expected)
+      EXPECT_EQ(told::value_of(*found[0], attribute), value) << line << ": " << attribute;
+  }
+}
+
+}  // namespace
