@@ -79,6 +79,14 @@ void take_inventory_of_drives(std::size_t drives_per_controller) {
   take_inventory(controllers * drives_per_controller, "| SAS ", lines);
 }
 
+/// Each SAS adapter with a drive, beside a quarter as many NVMe drives.
+void take_inventory_of_adapters(std::size_t adapters) {
+  std::string lines;
+  for (std::size_t i = 0; i < adapters; ++i) lines += "host-bus-adapter\nsas-drive\n";
+  for (std::size_t i = 0; i < adapters / 4; ++i) lines += "nvme-drive\n";
+  take_inventory(adapters + adapters / 4, " HBA  ", lines);
+}
+
 void flash() {
   const simulator::Bytes image = simulator::firmware_image("controller", "5.20", image_size);
   const auto expect = [](bool good) {
@@ -115,6 +123,8 @@ int main() try {
   for (const std::size_t controllers : {1, 8, 64}) take_inventory_of_controllers(controllers);
   std::printf("\nAn inventory run with 8 controllers (1 s at most for 800 drives)\n     drives%s\n", headings);
   for (const std::size_t drives : {1, 10, 100}) take_inventory_of_drives(drives);
+  std::printf("\nAn inventory run with host bus adapters (1 s at most for 320)\n   adapters%s\n", headings);
+  for (const std::size_t adapters : {4, 32, 256}) take_inventory_of_adapters(adapters);
   std::printf("\nThe flash of an image of %zu MiB\n", image_size >> 20);
   flash();
 } catch (const std::exception& error) {
