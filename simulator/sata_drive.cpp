@@ -97,6 +97,9 @@ class SataDrive : public ScsiDevice {
     put_words(data, 20, 20, serial_);
     put_words(data, 46, 8, firmware_.running());
     put_words(data, 54, 40, model_);
+    std::ranges::copy(bytes_of(le64(capacity_ / block_size_)), &data[200]);
+    if (block_size_ == 4096) data[213] = 0x10;
+    std::ranges::copy(bytes_of(le16(static_cast<std::uint16_t>(rpm_))), &data[434]);
     return data;
   }
 

@@ -44,6 +44,21 @@ TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
   }
 }
 
+TEST_P(DriveFlash, SendsNothingOfAnImageThatTheCommandsCannotCarry) {
+  if (way.by_package) return;
+  constexpr std::size_t too_large = 33 << 20, no_whole_blocks = 100 * 1024 + 1;
+  std::vector<std::size_t> sizes = {0, too_large};
+  if (way.kind() == sata) sizes.push_back(no_whole_blocks);
+  for (const std::size_t size : sizes) {
+    SCOPED_TRACE(size);
+    replace_image(simulator::Bytes(size));
+    const Machine machine{way.controller, way.device};
+    EXPECT_GE(run({"--silent"}), 3) << output;
+    for (const simulator::Passage& passage : machine->traffic.log())
+      EXPECT_FALSE(simulator::scsi(0x3B)(passage) || simulator::ata(0x92)(passage)) << passage;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Way, DriveFlash, testing::ValuesIn(ways));
 
 }  // namespace

@@ -48,8 +48,8 @@ class FlashInOneWay : public DrivePackage {
   explicit FlashInOneWay(const Way& chosen) : DrivePackage(chosen.kind()), way(chosen) {}
 
   /// Puts an image of that size in place of the package's.
-  void resize_image(std::size_t size) const {
-    const simulator::Bytes image = simulator::firmware_image(way.kind(), after, size);
+  void resize_image(std::size_t size) const { replace_image(simulator::firmware_image(way.kind(), after, size)); }
+  void replace_image(const simulator::Bytes& image) const {
     for (const auto& file : std::filesystem::directory_iterator(folder.path()))
       if (file.path().extension() == ".bin")
         std::ofstream(file.path(), std::ios::binary)

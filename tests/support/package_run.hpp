@@ -14,7 +14,7 @@
 /// the inventory.
 class PackageRun {
  public:
-  static constexpr const char* image = "a drive's new firmware";
+  inline static const std::string image = std::string("a drive's new firmware").append(490, '.');
   static constexpr const char* description =
       "<component><filename>CP000001.zvexe</filename><version value='0002'/>"
       "<name><name_xlate lang='en'>Drives</name_xlate></name>"

@@ -180,6 +180,11 @@ Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const 
 }
 
 Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {
+  const ConstBytes image = getFirmwareImageFor(disk);
+  constexpr std::size_t ata_block = 512;
+  if (disk.isDiskType(Disk::ProtocolSATA) && image.size() % ata_block != 0)
+    return Outcome(DirectFlashFailed) << name_of(disk) << " takes whole blocks of 512 bytes, and the image has "
+                                      << std::to_string(image.size()) + " bytes";
   const bool immediate = is_immediate(disk);
   const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
@@ -193,7 +198,6 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
                 "other firmware that it holds for it, or doesn't tell whether it holds any";
   }
 
-  const ConstBytes image = getFirmwareImageFor(disk);
   for (const Mode& way : ways) {
     const Outcome outcome = flash_directly(disk, image, way, at_once);
     if (!outcome) continue;

@@ -1,6 +1,7 @@
 // What is found behind adapters that are no RAID controllers.
 #include "simulator/scsi_device.hpp"
 #include "storage/core/relatives.hpp"
+#include "storage/operations/read/adapter_drive.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/non_kestroarray_physical_drive.hpp"
 #include "tests/support/told_controller.hpp"
@@ -141,6 +142,24 @@ TEST(DiscoverAdapters, ReadTheDrivesThemselves) {
     for (const auto& [attribute, value] : expected)
       EXPECT_EQ(told::value_of(*found[0], attribute), value) << line << ": " << attribute;
   }
+}
+
+/// As hosts show some of them that don't translate for them.
+TEST(DiscoverAdapters, ReadSataDrivesByTheirOwnCommands) {
+  const Machine machine{"host-bus-adapter", "sata-drive serial=S medium=solid-state blocks=4096"};
+  const auto root = told::read(machine);
+  auto& drive = *Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root).at(0);
+  drive.Clear();
+  ASSERT_TRUE(Operations::readSataDrive(drive));
+  for (const auto& [attribute, value] :
+       std::initializer_list<std::pair<std::string_view, std::string_view>>{{ATTR_NAME_PROTOCOL, "SATA"},
+                                                                            {ATTR_NAME_INTERFACE, "SATA_SSD_4K"},
+                                                                            {ATTR_NAME_DRIVE_MODEL, "SATA400"},
+                                                                            {ATTR_NAME_SERIAL_NUMBER, "S"},
+                                                                            {ATTR_NAME_FIRMWARE_REVISION, "SB01"}})
+    EXPECT_EQ(told::value_of(drive, attribute), value) << attribute;
+  machine->traffic.disturb(Fault::failed, simulator::ata(0xEC));
+  EXPECT_FALSE(Operations::readSataDrive(drive));
 }
 
 }  // namespace
