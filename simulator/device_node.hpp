@@ -20,6 +20,13 @@ Control legacy_raid_node(KestroArray& controller, Traffic& traffic);
 /// What the same driver shows of a controller under /proc/driver.
 std::string legacy_raid_entry(const KestroArray& controller);
 
+/// The node of a controller's aacraid driver, and what that shows under /proc/scsi.
+Control sis_node(KestroArray& controller, Traffic& traffic);
+std::string sis_entry(const KestroArray& controller);
+
+/// The lines by which drivers' entries say which controller it is.
+std::string identifiers_in_entry(const KestroArray& controller);
+
 /// The health driver's node on a machine whose BIOS boots it from this controller.
 Control health_node(const KestroArray& controller, std::uint8_t slot, Traffic& traffic);
 

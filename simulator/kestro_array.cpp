@@ -71,7 +71,8 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
       model_(declaration.get("model", "Kestro Array 8i")),
       serial_(declaration.serial()),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
-      firmware_(declaration, "5.00", 32) {
+      firmware_(declaration, "5.00", 32),
+      lists_logical_drives_(declaration.get("driver", "") == "aacraid" ? 0xC4 : 0xC2) {
   auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
   identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
   identity.dwExtraControllerFlags = 1u << 29 |   // the version stands in sFWTag
@@ -182,7 +183,9 @@ Answer KestroArray::execute(const Command& command) {
     case 0x12: return inquiry(command, 0x0C, vendor, model_, firmware_.running(), with_serial(serial_));
     case 0x26:
     case 0x27: return bmic(command);
-    case 0xC2: return report_logical_luns();
+    case 0xC2:
+    case 0xC4:
+      return command.block[0] == lists_logical_drives_ ? report_logical_luns() : Answer::refusal(invalid_opcode);
     case 0xC3: return report_physical_luns();
     default: return Answer::refusal(invalid_opcode);
   }

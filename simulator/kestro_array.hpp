@@ -84,7 +84,8 @@ class KestroArray : public Adapter {
   std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
-  bool hands_drives_on_ = false;  ///< to the host, and makes no arrays of them
+  std::uint8_t lists_logical_drives_;  ///< the opcode: those behind the aacraid driver have another
+  bool hands_drives_on_ = false;       ///< to the host, and makes no arrays of them
   DrivePackages packages_;
   std::map<std::tuple<std::uint8_t, std::uint32_t, std::uint8_t>, Bytes> replies_;
 };

@@ -60,15 +60,17 @@ Control legacy_raid_node(KestroArray& controller, Traffic& traffic) {
   };
 }
 
-std::string legacy_raid_entry(const KestroArray& controller) {
+std::string identifiers_in_entry(const KestroArray& controller) {
   const KestroArray::PciIdentity& pci = controller.pci();
-  char text[200];
-  std::snprintf(text, sizeof text,
-                "Board ID: 0x%04X%04X\nPCI ID: 0x%04X%04X\nFirmware Version: %s\n"
-                "Driver Version: Simulated RAID Driver (v 3.4.99)\n",
-                pci.subsystem_device, pci.subsystem_vendor, pci.device, pci.vendor,
-                controller.firmware().running().c_str());
+  char text[80];
+  std::snprintf(text, sizeof text, "Board ID: 0x%04X%04X\nPCI ID: 0x%04X%04X\n", pci.subsystem_device,
+                pci.subsystem_vendor, pci.device, pci.vendor);
   return text;
+}
+
+std::string legacy_raid_entry(const KestroArray& controller) {
+  return identifiers_in_entry(controller) + "Firmware Version: " + controller.firmware().running() +
+         "\nDriver Version: Simulated RAID Driver (v 3.4.99)\n";
 }
 
 }  // namespace simulator

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <fstream>
 #include <mutex>
 #include <set>
@@ -130,11 +131,15 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
       list("qnka", "/dev/qnka", "");
     else if (driver == "legacy-zciss")
       list("zciss", "/dev/zciss-c", "d0");
+    else if (driver == "aacraid")
+      add_behind_aacraid(*controller);
     else if (driver == "block-scsi")
       add_node("/dev/bsg/qnka", block_scsi_node(*controller, traffic));
     else
-      throw std::invalid_argument("driver is none of native, native-pqi, legacy, legacy-zciss and block-scsi: '" +
-                                  driver + "'");
+      throw std::invalid_argument(
+          "driver is none of native, native-pqi, legacy, legacy-zciss, aacraid and "
+          "block-scsi: '" +
+          driver + "'");
     adapter_ = controller.get();
     return controller;
   }
@@ -168,6 +173,26 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   auto* const expander = dynamic_cast<Adapter*>(device.get());
   if (expander && !is_array) adapter_ = expander;
   return device;
+}
+
+void SimulatedHost::add_behind_aacraid(KestroArray& controller) {
+  const std::string number = add_node("/dev/aac", sis_node(controller, traffic));
+  links["/dev/aac" + number] = host::Link::to_device_node;
+  entries["/proc/scsi/aacraid/" + number] = [&controller] { return sis_entry(controller); };
+
+  const KestroArray::PciIdentity& pci = controller.pci();
+  char text[40];
+  std::snprintf(text, sizeof text, "0000%02x\t00\t%04x%04x\t0\taacraid\n", slots_, pci.vendor, pci.device);
+  std::function<std::string()>& list = entries["/proc/bus/pci/devices"];
+  list = [before = list, line = std::string(text)] { return (before ? before() : "") + line; };
+  std::snprintf(text, sizeof text, "/proc/bus/pci/%02x/00.0", slots_);
+  entries[text] = [&pci] {
+    Bytes configuration(0x2C);
+    for (const le16 id : {pci.subsystem_vendor, pci.subsystem_device})
+      std::ranges::copy(bytes_of(id), std::back_inserter(configuration));
+    configuration.resize(64);
+    return std::string(configuration.begin(), configuration.end());
+  };
 }
 
 std::string SimulatedHost::add_node(const std::string& prefix, Control control, const std::string& suffix) {
@@ -226,6 +251,11 @@ std::vector<std::string> SimulatedHost::list_entries(const std::string& path) {
     if (!traffic.ended() && entry.starts_with(path + '/'))
       names.insert(entry.substr(path.size() + 1, entry.find('/', path.size() + 1) - path.size() - 1));
   return {names.begin(), names.end()};
+}
+
+host::Link SimulatedHost::link_at(const std::string& path) {
+  const auto link = links.find(path);
+  return traffic.ended() || link == links.end() ? host::Link::none : link->second;
 }
 
 host::ChildResult SimulatedHost::do_run(const std::vector<std::string>&) { return {127, ""}; }

@@ -39,6 +39,9 @@ class SimulatedHost : public host::Host {
   /// What stands under /proc, /sys and /dev, by its path. A test can add entries and change them.
   std::map<std::string, std::function<std::string()>> entries;
 
+  /// The symbolic links among the device nodes. A test can let them lead elsewhere.
+  std::map<std::string, host::Link> links;
+
   /// Firmware that waits for it runs from now on.
   void reboot();
 
@@ -47,6 +50,7 @@ class SimulatedHost : public host::Host {
 
   std::optional<std::string> system_version() override;
   std::vector<std::string> list_entries(const std::string& path) override;
+  host::Link link_at(const std::string& path) override;
   std::chrono::system_clock::time_point now() override;
 
  private:
@@ -60,6 +64,8 @@ class SimulatedHost : public host::Host {
   void add(const std::string& line);
   std::unique_ptr<Device> make(Declaration& declaration);
   Device& find(std::string_view name);
+  /// Shows the controller where that driver and the system do.
+  void add_behind_aacraid(KestroArray& controller);
   /// The node's path has the first number that is free. Returns it.
   std::string add_node(const std::string& prefix, Control control, const std::string& suffix = "");
   void save() const;

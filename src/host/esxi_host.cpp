@@ -106,6 +106,14 @@ std::vector<std::string> EsxiHost::list_entries(const std::string& path) {
   return names;
 }
 
+Link EsxiHost::link_at(const std::string& path) {
+  std::error_code error;
+  if (!std::filesystem::is_symlink(std::filesystem::symlink_status(path, error))) return Link::none;
+  const auto target = std::filesystem::status(path, error);
+  const bool is_node = std::filesystem::is_character_file(target) || std::filesystem::is_block_file(target);
+  return is_node ? Link::to_device_node : Link::elsewhere;
+}
+
 ChildResult EsxiHost::do_run(const std::vector<std::string>& words) {
   constexpr int not_started = 127;
   int ends[2];

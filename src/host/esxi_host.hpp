@@ -12,6 +12,7 @@ class EsxiHost : public Host {
 
   std::optional<std::string> system_version() override;
   std::vector<std::string> list_entries(const std::string& path) override;
+  Link link_at(const std::string& path) override;
   std::chrono::system_clock::time_point now() override;
 
  private:

@@ -114,6 +114,9 @@ struct Opened {
 
 enum class Access { read, read_write };
 
+/// Where a symbolic link leads; none: there is no link.
+enum class Link { none, to_device_node, elsewhere };
+
 struct ChildResult {
   int status;          ///< the exit status; 128 + the signal when one ended it; 127: not started; -1: can't be told
   std::string output;  ///< what it wrote to its standard output and error output
@@ -144,6 +147,8 @@ class Host {
 
   /// The names in a directory, in alphabetical order, without "." and ".."; none when it can't be read.
   virtual std::vector<std::string> list_entries(const std::string& path) = 0;
+
+  virtual Link link_at(const std::string& path) = 0;
 
   /// Runs a program to its end. No shell reads the words. The child has a process group of its own, so that a Ctrl-C
   /// at the terminal does not reach it in the middle of its work. A process that the program leaves behind is not

@@ -16,9 +16,11 @@ struct Road {
   std::string missing_node;
   std::string sas_drive;
   std::string sata_drive;
+  std::string controller{controller_address};  ///< its address on this road
 
   std::string to(std::string_view address, const std::string& type = "PHYSICAL_DRIVE") const {
-    return device_handle(protocol, node, std::string(address), type, std::string(controller_address));
+    return device_handle(protocol, node, address == controller_address ? controller : std::string(address), type,
+                         controller);
   }
 };
 
@@ -27,7 +29,8 @@ inline std::vector<Road> roads_to_controllers() {
   return {{"controller", Protocol::ESXnQNKA, "0", "1", sas, sata},
           {"controller driver=native-pqi", Protocol::ESXnPQI, "0", "1", sas, sata},
           {"controller driver=legacy", Protocol::CISS, "/dev/qnka0", "/dev/qnka1", sas, sata},
-          {"controller driver=block-scsi", Protocol::CISS, "/dev/bsg/qnka0", "/dev/bsg/qnka1", sas, sata}};
+          {"controller driver=block-scsi", Protocol::CISS, "/dev/bsg/qnka0", "/dev/bsg/qnka1", sas, sata},
+          {"controller driver=aacraid", Protocol::SIS, "/dev/aac0", "/dev/aac1", sas, sata, "SCSI:2:7:1"}};
 }
 
 inline std::vector<Road> all_roads() {

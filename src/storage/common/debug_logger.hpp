@@ -20,7 +20,8 @@ class OutputStream {
 class DebugLogger {
  public:
   static constexpr int command = 1, bmic = 16, scsi = 32, csmi = 64, nvme = 256;
-  static constexpr int roads = 0x4000;  ///< who was asked for adapters, and what they answered
+  static constexpr int adapters = 0x2000;  ///< what is found out of each adapter on the way to its handle
+  static constexpr int roads = 0x4000;     ///< who was asked for adapters, and what they answered
 
   static void RegisterDebugOutputStream(int levelMask, std::shared_ptr<OutputStream> stream);
   static void UnRegisterAllDebugOutputStreams();

@@ -126,6 +126,16 @@ std::optional<CSMIAddress> csmi_address(std::string_view address) {
   return CSMIAddress{*phy, *sas_address};
 }
 
+std::optional<ScsiAddress> scsi_address(std::string_view address) {
+  if (!address.starts_with("SCSI:")) return std::nullopt;
+  address.remove_prefix(5);
+  const auto bus = number_in<std::uint8_t>(take_until(address, ":"));
+  const auto target = number_in<std::uint8_t>(take_until(address, ":"));
+  const auto lun = number_in<std::uint8_t>(address);
+  if (!bus || !target || !lun) return std::nullopt;
+  return ScsiAddress{*bus, *target, *lun};
+}
+
 std::optional<LunAddress> lun_address(std::string_view address) {
   if (address.starts_with("CISS:")) return eight_bytes(address.substr(5));
   const auto drive = address.starts_with("BMIC:") ? number_in<std::uint16_t>(address.substr(5)) : std::nullopt;

@@ -33,10 +33,11 @@ enum class DeviceField : std::size_t {
   pci_location,       ///< domain (4 hex digits), bus, device and function (2 each)
   adapter_name,
   adapter_description,
-  volume_id,       ///< of a logical device; of NVMe adapters the serial number, of their volumes the name
-  device_index,    ///< decimal: the number by which the controller knows the device
-  protocol,        ///< decimal: a Protocol
-  address,         ///< "CISS:" and a LUN address, "CSMI:", a phy, ":" and a SAS address, or "BMIC:" and a number
+  volume_id,     ///< of a logical device; of NVMe adapters the serial number, of their volumes the name
+  device_index,  ///< decimal: the number by which the controller knows the device
+  protocol,      ///< decimal: a Protocol
+  address,  ///< "CISS:" and a LUN address, "CSMI:", a phy, ":" and a SAS address, "BMIC:" and a number, or "SCSI:" and
+            ///< a bus, a target and a LUN
   interface_kind,  ///< "PCI", "NVME", "SCSI" or "SCSIPT"
   device_type,     ///< "ARRAY_CONTROLLER", "PHYSICAL_DRIVE", "EXPANDER" and so on
   parent_address,  ///< of the device through which this one is reached
@@ -49,8 +50,8 @@ enum class DeviceField : std::size_t {
 enum class Protocol : std::uint16_t {
   CISS = 0,      ///< a KestroArray controller through the node of its legacy driver
   CISS_PQI = 1,  ///< the same for a PQI controller
-  SIS = 2,
-  CSMI = 3,  ///< behind a SAS host bus adapter
+  SIS = 2,       ///< an older RAID controller through the node of the aacraid driver
+  CSMI = 3,      ///< behind a SAS host bus adapter
   CSMI_PQI = 4,
   SCSI = 5,      ///< a node that takes SCSI commands itself
   ESXnQNKA = 7,  ///< a KestroArray controller through its native driver
@@ -104,8 +105,14 @@ struct CSMIAddress {
   SasAddress sasAddress{};
 };
 
+/// A device as a SCSI host numbers it.
+struct ScsiAddress {
+  std::uint8_t bus = 0, target = 0, lun = 0;
+};
+
 // An address field taken apart; none when it has another form.
 std::optional<CSMIAddress> csmi_address(std::string_view address);
+std::optional<ScsiAddress> scsi_address(std::string_view address);
 /// "CISS:" with a LUN address, or "BMIC:" with the number of a logical drive.
 std::optional<LunAddress> lun_address(std::string_view address);
 

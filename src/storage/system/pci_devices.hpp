@@ -1,12 +1,17 @@
 // What the system's list of PCI devices knows about the adapters of array controllers.
 #pragma once
 
-#include <cstdint>
-#include <map>
+#include <optional>
+#include <string>
 
 namespace Interface::SysMod::Discovery {
 
-/// By the identifiers of the board, those of the device: the vendor in the upper half.
-std::map<std::uint32_t, std::uint32_t> pciDevicesByBoard();
+/// In the words of a device handle.
+struct PciDevice {
+  std::string id, location;
+};
+
+/// The adapter with that board, which a handle names by eight digits. Where none is named, the first one.
+std::optional<PciDevice> pciDevice(const std::string& board);
 
 }  // namespace Interface::SysMod::Discovery

@@ -9,6 +9,7 @@
 #include "storage/system/ciss_pass_through.hpp"
 #include "storage/system/csmi_command_handler.hpp"
 #include "storage/system/scsi_generic.hpp"
+#include "storage/system/sis_pass_through.hpp"
 
 namespace Core::SysMod {
 namespace {
@@ -34,9 +35,9 @@ struct Wrapped {
   Frame frame;
 };
 
-/// Has the controller pass a frame on. It travels as the data of a controller command, and comes back with the answer.
-/// Returns 0 when the controller says that it did so.
-int pass_on(OpenDeviceNode& node, Protocol protocol, CsmiIoctl kind, std::vector<std::uint8_t>& wrapped,
+/// Has the controller pass a frame on to what is behind it. The frame travels as the data of a controller command, and
+/// comes back with the answer. Returns 0 when the controller says that it did so.
+int pass_on(OpenDeviceNode& node, const Target& behind, CsmiIoctl kind, std::vector<std::uint8_t>& wrapped,
             SCSIRequest& carrier) {
   if (wrapped.size() > 0xFFFF) return EMSGSIZE;
   const auto control_code = static_cast<std::uint8_t>(kind);
@@ -52,13 +53,13 @@ int pass_on(OpenDeviceNode& node, Protocol protocol, CsmiIoctl kind, std::vector
   carrier.data = wrapped;
   DebugLogger::Log(DebugLogger::csmi, "CSMI Payload. Total Length: %zu", wrapped.size());
   DebugLogger::LogDataBuffer(DebugLogger::csmi, wrapped);
-  const int error = send(node, {.protocol = protocol}, carrier);
+  const int error = send(node, {.protocol = behind.protocol, .address = behind.parentAddress}, carrier);
   carrier.cdb = {};
   if (error != 0) return error;
   return static_cast<int>(record_at<Csmi_WrappedHeader>(wrapped).returnCode);
 }
 
-/// Reaches a device behind a controller through a block-SCSI node, which leads only to the controller itself.
+/// Reaches a device behind a controller through a node that leads only to the controller itself.
 int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lun, SCSIRequest& request) {
   using Command = Wrapped<Csmi_SspFrame>;
   Command command{.frame = ssp_frame(request)};
@@ -66,7 +67,7 @@ int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lu
   std::vector<std::uint8_t> wrapped = with_data(bytes_of(command), request);
   wrapped.resize(wrapped.size() + Csmi_SspFrame::wrapped_tail);
   SCSIRequest carrier = request;  // with its sense buffer, for when the controller itself refuses
-  const int error = pass_on(node, target.protocol, CsmiIoctl::ssp_pass_through, wrapped, carrier);
+  const int error = pass_on(node, target, CsmiIoctl::ssp_pass_through, wrapped, carrier);
   static_cast<Interface::SysMod::Command::Outcome&>(request) = carrier;
   if (error != 0 || !carrier.good()) return error;
   return take_answer(record_at<Command>(wrapped).frame, std::span(wrapped).subspan(sizeof command), request);
@@ -93,6 +94,16 @@ int send_through_controller(OpenDeviceNode& node, const Target& target, SCSIRequ
                                                  : SendCISSPassthruCommand(node, *lun, request);
 }
 
+int send_through_sis_adapter(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
+  if (const auto itself = scsi_address(target.address)) return SendARCSCSIPassthrough(node, *itself, request);
+  const auto adapter = scsi_address(target.parentAddress);
+  const auto lun = lun_of(target);
+  if (!adapter || !lun) return EINVAL;
+  // It may list itself among its devices.
+  const bool is_itself = ((*lun)[3] & 0x3F) == 0 && ((*lun)[7] & 0x3F) == adapter->bus && (*lun)[6] == adapter->target;
+  return is_itself ? SendARCSCSIPassthrough(node, *adapter, request) : send_behind(node, target, *lun, request);
+}
+
 int send_through_adapter(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
   if (const auto address = csmi_address(target.address))
     return CSMICommandHandler::SendCSMISSPPassthruCommand(node, *address, request);
@@ -108,6 +119,7 @@ int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
     case Protocol::CSMI_PQI:
     case Protocol::ESXnQNKA:
     case Protocol::ESXnPQI: return send_through_controller(node, target, request);
+    case Protocol::SIS: return send_through_sis_adapter(node, target, request);
     case Protocol::CSMI: return send_through_adapter(node, target, request);
     case Protocol::SCSI: return send_by_scsi_generic(node, request);
     case Protocol::SPT_NONE:
@@ -120,14 +132,15 @@ int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
 int send(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
   if (!node.isOpen()) return node.error();
   if (target.protocol == Protocol::CSMI_PQI) return CSMICommandHandler::SendCSMISMPPassthruCommand(node, request);
-  const bool passed_on = target.protocol == Protocol::CISS_PQI || target.protocol == Protocol::ESXnPQI;
+  const bool passed_on =
+      target.protocol == Protocol::CISS_PQI || target.protocol == Protocol::SIS || target.protocol == Protocol::ESXnPQI;
   if (!passed_on || !target.address.starts_with("CISS")) return EPROTONOSUPPORT;
 
   using Command = Wrapped<Csmi_SmpFrame>;
   std::vector<std::uint8_t> wrapped = bytes_of(Command{.frame = smp_frame(request)});
   SCSIRequest carrier;
   carrier.timeout = 30;
-  const int error = pass_on(node, target.protocol, CsmiIoctl::smp_pass_through, wrapped, carrier);
+  const int error = pass_on(node, target, CsmiIoctl::smp_pass_through, wrapped, carrier);
   if (error != 0) return error;
   return carrier.good() ? take_answer(record_at<Command>(wrapped).frame, request) : EIO;
 }

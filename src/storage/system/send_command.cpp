@@ -165,7 +165,8 @@ bool SendRegNewDiskMessage(const std::string& handle) {
 bool CanSendSMPCommand(const std::string& handle) {
   const Protocol protocol = getDeviceProtocol(handle);
   return device_field(handle, DeviceField::device_type) == "EXPANDER" &&
-         (protocol == Protocol::CISS_PQI || protocol == Protocol::CSMI_PQI || protocol == Protocol::ESXnPQI);
+         (protocol == Protocol::CISS_PQI || protocol == Protocol::SIS || protocol == Protocol::CSMI_PQI ||
+          protocol == Protocol::ESXnPQI);
 }
 
 }  // namespace Interface::SysMod::Command

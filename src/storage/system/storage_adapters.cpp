@@ -1,19 +1,17 @@
 #include "storage/system/storage_adapters.hpp"
 
 #include <cstdio>
-#include <map>
-#include <optional>
 #include <sstream>
 
 #include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
 #include "base/native_raid_driver.hpp"
 #include "base/text.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
+#include "storage/system/adapter_entry.hpp"
 #include "storage/system/open_device_node.hpp"
-#include "storage/system/pci_devices.hpp"
 #include "storage/system/scsi_command_handler.hpp"
+#include "storage/system/sis_adapters.hpp"
 
 namespace Interface::SysMod::Discovery {
 
@@ -25,7 +23,6 @@ using Core::SysMod::OpenDeviceNode;
 using Core::SysMod::PropertyTable;
 using Core::SysMod::Protocol;
 
-constexpr int adapters = 0x2000;
 constexpr std::string_view array_controller = "ARRAY_CONTROLLER";
 
 /// Tells the log how a driver answered, so that an empty list of controllers can be explained.
@@ -57,25 +54,11 @@ PropertyTable controller_behind(Protocol protocol, std::string_view driver, cons
   return fields;
 }
 
-/// What stands behind the key on its line; empty where the text hasn't got the key.
-std::string_view value_of(std::string_view text, std::string_view key) {
-  const auto at = text.find(key);
-  if (at == text.npos) return {};
-  text.remove_prefix(at + key.size());
-  return text.substr(0, text.find('\n'));
-}
-
 /// Up to the end mark, or the first characters where there is none.
 std::string_view up_to(std::string_view end, std::string_view text, std::size_t otherwise) {
   text = trimmed(text);
   const auto at = text.find(end);
   return trimmed(text.substr(0, at != text.npos ? at : otherwise));
-}
-
-/// The vendor comes last in the drivers' entries, and first in a handle.
-std::string swapIDBytes(std::string_view digits) {
-  digits = digits.substr(0, 8);
-  return digits.size() == 8 ? std::string(digits.substr(4)).append(digits.substr(0, 4)) : std::string(digits);
 }
 
 /// Completes what only the driver's node tells. False when it can't be opened.
@@ -119,8 +102,7 @@ bool ProcessCandidateKestroArray(PropertyTable& fields) {
 /// What a driver's entry says of its controller.
 void read_entry(std::string_view text, bool tells_driver, PropertyTable& fields) {
   constexpr std::size_t version_width = 5;
-  fields[DeviceField::board_id] = swapIDBytes(value_of(text, "Board ID: 0x"));
-  fields[DeviceField::pci_id] = swapIDBytes(value_of(text, "PCI ID: 0x"));
+  identify(text, fields);
   fields[DeviceField::firmware_version] = value_of(text, "Firmware Version:").substr(0, version_width);
   if (!tells_driver) return;
   fields[DeviceField::driver_description] = up_to("Driver", value_of(text, "Driver Version: "), 8);
@@ -128,7 +110,6 @@ void read_entry(std::string_view text, bool tells_driver, PropertyTable& fields)
 }
 
 void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDiscover) {
-  std::optional<std::map<std::uint32_t, std::uint32_t>> pci_devices;  // read for the first entry that needs it
   for (const std::string driver : {"zciss", "qnka", "qnvka", "qndka"}) {
     const bool oldest = driver == "zciss";
     const std::string folder = "/proc/driver/" + driver;
@@ -138,17 +119,6 @@ void add_listed(std::vector<std::string>& handles, const AdapterFilter& mayDisco
       ++listed;
       PropertyTable fields = controller_behind(Protocol::CISS, driver, name);
       read_entry(host::machine().read_entry(folder + '/' + name).value_or(""), !oldest, fields);
-      if (fields[DeviceField::pci_id].empty()) {
-        if (!pci_devices) pci_devices = pciDevicesByBoard();
-        const std::string& board = fields[DeviceField::board_id];
-        const auto device = pci_devices->find(Conversion::xtoi(board).value_or(0));
-        if (device != pci_devices->end())
-          fields[DeviceField::pci_id] = printed("%08X", device->second);
-        else
-          DebugLogger::Log(adapters,
-                           "Error: PCI Device ID was not found in /proc for %s. The device won't be enumerated",
-                           board.c_str());
-      }
       if (!mayDiscover(fields)) continue;
       fields[DeviceField::node] = oldest ? "/dev/zciss-c" + name.substr(driver.size()) + "d0" : "/dev/" + name;
       if (ProcessCandidateKestroArray(fields))
@@ -193,7 +163,7 @@ void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const Ad
     handles.push_back(toDeviceInfo(fields));
     ++added;
   }
-  DebugLogger::Log(adapters, "Adapters Expected = %u, Added = %u\n\n", expected, added);
+  DebugLogger::Log(DebugLogger::adapters, "Adapters Expected = %u, Added = %u\n\n", expected, added);
 }
 
 }  // namespace
@@ -201,6 +171,7 @@ void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const Ad
 std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover) {
   std::vector<std::string> handles;
   add_listed(handles, mayDiscover);
+  for (std::string& handle : sisAdapters()) handles.push_back(std::move(handle));
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, qnkaMgmtApiSig, Protocol::ESXnQNKA, "nqnka");
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, pqiMgmtApiSig, Protocol::ESXnPQI, "npqi");
   return handles;

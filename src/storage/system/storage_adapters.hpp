@@ -1,5 +1,5 @@
-// Finds the storage adapters of the machine. So far: KestroArray controllers, behind drivers that list them under
-// /proc/driver and behind the native ones.
+// Finds the array controllers of the machine: those behind drivers that list them under /proc/driver, behind the
+// aacraid driver and behind the native ones.
 #pragma once
 
 #include <functional>
