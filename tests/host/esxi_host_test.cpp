@@ -51,6 +51,19 @@ TEST(EsxiHost, ReportsTheErrorsOfDeviceNodes) {
   EXPECT_EQ(node->control(0x2285, {record, {{9, buffer}}}), EINVAL);
 }
 
+TEST(EsxiHost, TellsWhereLinksLead) {
+  const TemporaryFolder folder;
+  const host::Link expected[] = {host::Link::to_device_node, host::Link::elsewhere, host::Link::elsewhere};
+  const char* const targets[] = {"/dev/null", "/dev", "missing"};
+  for (std::size_t i = 0; i < std::size(targets); ++i) {
+    const std::filesystem::path link = folder / std::to_string(i);
+    std::filesystem::create_symlink(targets[i], link);
+    EXPECT_EQ(host::EsxiHost().link_at(link), expected[i]) << targets[i];
+  }
+  for (const char* path : {"/dev/null", "/dev/no-such-node"})
+    EXPECT_EQ(host::EsxiHost().link_at(path), host::Link::none) << path;
+}
+
 TEST(EsxiHost, ReachesTheHealthDriverByItsLibrary) {
   const std::string path = "/dev/zrkhealth/crom";
   EXPECT_EQ(host::EsxiHost().open_node(path, host::Access::read_write).error, ENOENT);

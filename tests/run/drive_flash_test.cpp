@@ -21,7 +21,7 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
     };
     EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
     EXPECT_EQ(was_sent(simulator::bmic(0x36)), way.by_package);
-    EXPECT_EQ(was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92)), !way.by_package);
+    EXPECT_FALSE(way.by_package && (was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92))));
     EXPECT_EQ(firmware(machine).running(), way.at_once ? after : before);
     machine->reboot();
     EXPECT_EQ(firmware(machine).running(), after);

@@ -36,6 +36,8 @@ inline constexpr Way ways[] = {
     {"controller mode=hba", late_sas, false, false},  // no SATA drive waits for a reboot by itself
     {"controller mode=hba", sata, false, true},
     {"controller\nenclosure", "enclosure-processor", false, false},
+    {"controller driver=aacraid", sas, true, false},
+    {"controller driver=aacraid mode=hba", sas, false, true},
     {"host-bus-adapter", sas, false, true},
     {"host-bus-adapter", late_sas, false, false},
     {"host-bus-adapter", sata, false, true},

@@ -27,15 +27,15 @@ std::string found(std::string_view attribute) {
 
 TEST(DiscoverArrayController, FindsControllersBehindEachDriver) {
   const Machine machine{"controller driver=legacy",     "controller driver=legacy", "controller driver=native",
-                        "controller driver=native-pqi", "controller driver=native", "controller driver=legacy-zciss"};
+                        "controller driver=native-pqi", "controller driver=native", "controller driver=legacy-zciss",
+                        "controller driver=aacraid"};
   const struct {
     std::string_view driver, version, bus, slot;
-  } expected[] = {{"", "3.4.0.99", "11", "6"},  // its entries tell nothing of the driver
-                  {"Simulated RAID", "3.4.99", "11", "1"},
-                  {"Simulated RAID", "3.4.99", "11", "2"},
-                  {"nqnka", "70.4000.0.100", "11", "3"},
-                  {"nqnka", "70.4000.0.100", "12", "5"},
-                  {"smartpqi", "70.4000.0.100", "11", "4"}};
+  } expected[] = {
+      {"aacraid", "1.2.1.52011", "7", "7"},    {"", "3.4.0.99", "11", "6"},  // its entries tell nothing of the driver
+      {"Simulated RAID", "3.4.99", "11", "1"}, {"Simulated RAID", "3.4.99", "11", "2"},
+      {"nqnka", "70.4000.0.100", "11", "3"},   {"nqnka", "70.4000.0.100", "12", "5"},
+      {"smartpqi", "70.4000.0.100", "11", "4"}};
   const Device::Devices controllers = discovered();
   ASSERT_EQ(controllers.size(), std::size(expected));
   for (std::size_t i = 0; i < controllers.size(); ++i) {

@@ -126,6 +126,34 @@ TEST(SendCommand, CallsABusyDriverAgain) {
   }
 }
 
+TEST(SendCommand, KeepsToTheRecordOfTheAacraidDriver) {
+  const Machine machine{"controller driver=aacraid", "sas-drive"};
+  const auto handle = [](const char* address) {
+    return device_handle(Protocol::SIS, "/dev/aac0", address, "PHYSICAL_DRIVE", "SCSI:2:7:1");
+  };
+  std::array<std::uint8_t, 17> block{0x12, 0, 0, 0, 96};
+  std::array<std::uint8_t, 96> data{};
+  const auto ask = [&](std::size_t block_size, std::size_t data_size) {
+    SCSIRequest request;
+    request.transferType = EnTransferType::In;
+    request.cdb = std::span(block).first(block_size);
+    request.data = std::span(data).first(data_size);
+    return SendSCSICommand(handle("SCSI:2:7:1"), request);
+  };
+  EXPECT_FALSE(ask(17, 96)) << "the command block is too long";
+  EXPECT_FALSE(ask(16, 0)) << "there is no room for the answer";
+  EXPECT_FALSE(Inquiry(handle("SCSI:2:7:0")).sent) << "there is no such device";
+  EXPECT_TRUE(machine->traffic.log().empty());
+  EXPECT_TRUE(ask(16, 96));
+  EXPECT_EQ(Inquiry(handle("CISS:0000000000000702")).model(), "Kestro ") << "as the controller may list itself";
+  EXPECT_EQ(Inquiry(handle("CISS:0000000000000001")).model(), "SAS900 ");
+
+  machine->traffic.answer(any_command(), {.status = simulator::check_condition, .sense = simulator::Bytes(200, 7)});
+  const Inquiry refused(handle("SCSI:2:7:1"));
+  EXPECT_TRUE(refused.sent);
+  EXPECT_EQ(refused.senseLength, 30) << "the record has no more";
+}
+
 /// Learns how long the thread may be silent.
 struct TimeLimit : host::Watch {
   std::chrono::milliseconds longest{};
@@ -231,13 +259,15 @@ TEST(SendCommand, AsksExpanders) {
     Protocol protocol;
     std::string node;
     int phys;
+    std::string parent = "";
   } roads[] = {{"host-bus-adapter", Protocol::CSMI_PQI, "/dev/mpt2ctl:0", 2},
                {"controller driver=native-pqi", Protocol::ESXnPQI, "0", 0},
+               {"controller driver=aacraid", Protocol::SIS, "/dev/aac0", 0, "SCSI:2:7:1"},
                {"controller driver=legacy", Protocol::CISS_PQI, "/dev/qnka0", 0}};
-  for (const auto& [adapter, protocol, node, phys] : roads) {
+  for (const auto& [adapter, protocol, node, phys, parent] : roads) {
     SCOPED_TRACE(adapter);
     const Machine machine{adapter, "expander", "sas-drive", "sata-drive"};
-    const std::string handle = device_handle(protocol, node, std::string(first_drive), "EXPANDER");
+    const std::string handle = device_handle(protocol, node, std::string(first_drive), "EXPANDER", parent);
     EXPECT_TRUE(CanSendSMPCommand(handle));
     std::vector<std::uint8_t> response(28);
     SMPRequest request;
