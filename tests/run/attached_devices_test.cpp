@@ -25,7 +25,7 @@ TEST_F(DrivePackage, ListsAllThatHangsOnTheControllers) {
     sata-drive state=erasing
     enclosure-processor
     external-controller serial=WIRED-TO-BOTH)";
-  const Machine machine{"controller", boxes, "controller", boxes};
+  const Machine machine{"controller", boxes, "controller driver=aacraid", boxes};
   const std::string headings =
                         "Controller Type | Controller Name | Slot | Serial Number | Firmware | Bus | Domain | "
                         "Function | Device | Status |\n",
@@ -53,7 +53,7 @@ SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERAS
     return headings + "Kestro Array | Kestro Array ZANTRO | " + slot + " | -------------------- | 5.00 | " + bus +
            " | 0 | 0 | 0 | OK |\n";
   };
-  EXPECT_EQ(inventory(), controller("1", "11") + attached + controller("2", "12") + attached);
+  EXPECT_EQ(inventory(), controller("1", "11") + attached + controller("2", "2") + attached);
   EXPECT_EQ(discovery(),
             (Drives{"1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01"}));
 }

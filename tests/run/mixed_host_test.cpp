@@ -43,7 +43,7 @@ constexpr struct {
     {"sata-drive", "SB01"},
 };
 
-/// Two controllers have these drives. The second one's run new firmware at once.
+/// Two controllers have these drives. The first one's run new firmware at once.
 struct MixedHost : DrivePackage {
   static std::string drives() {
     std::string lines;
@@ -51,7 +51,7 @@ struct MixedHost : DrivePackage {
     return lines;
   }
 
-  const Machine machine{"controller", drives(), "controller drive-firmware=at-once", drives()};
+  const Machine machine{"controller driver=aacraid drive-firmware=at-once", drives(), "controller", drives()};
 };
 
 TEST_F(MixedHost, EndsEachDriveAsItShould) {
