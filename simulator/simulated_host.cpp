@@ -137,9 +137,7 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
       add_node("/dev/bsg/qnka", block_scsi_node(*controller, traffic));
     else
       throw std::invalid_argument(
-          "driver is none of native, native-pqi, legacy, legacy-zciss, aacraid and "
-          "block-scsi: '" +
-          driver + "'");
+          "driver is none of native, native-pqi, legacy, legacy-zciss, aacraid and block-scsi: '" + driver + "'");
     adapter_ = controller.get();
     return controller;
   }

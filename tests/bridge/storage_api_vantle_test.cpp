@@ -108,12 +108,15 @@ TEST(Controller, IsReadAgainByItself) {
 TEST(Host, TellsInItsLogWhoWasAskedForControllers) {
   const Machine machine{"controller driver=legacy", "controller driver=legacy"};
   machine->entries["/proc/driver/zciss/zciss0"] = [] { return "Board ID: 0x08009005\nPCI ID: 0x028F9005\n"; };
+  machine->entries["/proc/scsi/aacraid/0"] = [] { return "without a node"; };
   StorageLog log;
   hal::open_storage(&log)->reenumerate();
   for (const char* line :
        {"Asked /dev/zciss-c0d0 for controllers: it can't be opened\n",
         "Asked /proc/driver/zciss for controllers: 1 listed", "Asked /proc/driver/qnka for controllers: 2 listed\n",
-        "Asked /proc/driver/qndka for controllers: 0 listed\n", "Asked nqnka.api for controllers: no answer, status ",
+        "Asked /proc/driver/qndka for controllers: 0 listed\n",
+        "Asked /proc/scsi/aacraid for controllers: 1 listed, 0 found\n",
+        "Asked nqnka.api for controllers: no answer, status ",
         "Asked smartpqi.api for controllers: no answer, status "})
     EXPECT_TRUE(log.has(line)) << line << log.text;
 }

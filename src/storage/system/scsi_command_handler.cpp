@@ -21,11 +21,15 @@ using Interface::SysMod::Command::SMPRequest;
 
 int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request);
 
-/// The device's address behind its controller, or the controller's own where there is none. An expander takes no SCSI
-/// commands: its parent does.
-std::optional<LunAddress> lun_of(const Target& target) {
+/// An expander takes no SCSI commands: its parent does.
+std::string_view address_of(const Target& target) {
   const bool expander = target.address.starts_with("CISS:") && target.deviceType == "EXPANDER";
-  const std::string_view address = expander ? target.parentAddress : target.address;
+  return expander ? target.parentAddress : target.address;
+}
+
+/// The device's address behind its controller, or the controller's own where there is none.
+std::optional<LunAddress> lun_of(const Target& target) {
+  const std::string_view address = address_of(target);
   return address.empty() ? LunAddress{} : lun_address(address);
 }
 
@@ -95,7 +99,7 @@ int send_through_controller(OpenDeviceNode& node, const Target& target, SCSIRequ
 }
 
 int send_through_sis_adapter(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
-  if (const auto itself = scsi_address(target.address)) return SendARCSCSIPassthrough(node, *itself, request);
+  if (const auto itself = scsi_address(address_of(target))) return SendARCSCSIPassthrough(node, *itself, request);
   const auto adapter = scsi_address(target.parentAddress);
   const auto lun = lun_of(target);
   if (!adapter || !lun) return EINVAL;

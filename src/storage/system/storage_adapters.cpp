@@ -171,7 +171,10 @@ void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const Ad
 std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover) {
   std::vector<std::string> handles;
   add_listed(handles, mayDiscover);
-  for (std::string& handle : sisAdapters()) handles.push_back(std::move(handle));
+  const std::vector<std::string> older = sisAdapters();
+  handles.insert(handles.end(), older.begin(), older.end());
+  const std::string folder = "/proc/scsi/aacraid";
+  log_road(folder, host::machine().list_entries(folder).size(), " listed, ", older.size(), " found");
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, qnkaMgmtApiSig, Protocol::ESXnQNKA, "nqnka");
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, pqiMgmtApiSig, Protocol::ESXnPQI, "npqi");
   return handles;
