@@ -77,10 +77,10 @@ class Search {
   const auto& devices() const { return devices_; }
 
  private:
-  /// False when it was found before.
+  /// False when it was found before, or has no address: that stands for the adapter.
   bool add(std::string_view type, const CSMIAddress& address, const CSMIAddress& parent) {
     const std::uint64_t key = std::bit_cast<le64>(address.sasAddress);
-    return devices_.try_emplace(key, Device{type, address, parent}).second;
+    return key != 0 && devices_.try_emplace(key, Device{type, address, parent}).second;
   }
 
   void add_end_device(const CSMIAddress& address, const CSMIAddress& parent) {

@@ -1,4 +1,5 @@
 // What is found behind adapters that are no RAID controllers.
+#include "base/csmi_driver.hpp"
 #include "simulator/scsi_device.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/adapter_drive.hpp"
@@ -90,6 +91,10 @@ TEST(DiscoverAdapters, SurviveAnswersThatMakeNoSense) {
       EXPECT_LE(drives(*told::read(disturbed)).size(), 4) << command;
     }
   }
+  const Machine machine{"host-bus-adapter"};
+  const Csmi_PhyInfo without_address{.count = 1, .phys = {{.attachedType = 0x20, .attachedProtocols = 0x02}}};
+  machine->traffic.answer(simulator::driver_ioctl(0xCC770014), {bytes_of(without_address)});
+  EXPECT_EQ(drives(*told::read(machine)).size(), 0);
 }
 
 /// One drive behind an adapter, with what it says of itself.
