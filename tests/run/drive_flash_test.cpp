@@ -61,4 +61,32 @@ TEST_P(DriveFlash, SendsNothingOfAnImageThatTheCommandsCannotCarry) {
 
 INSTANTIATE_TEST_SUITE_P(Way, DriveFlash, testing::ValuesIn(ways));
 
+class SataPackage : public DrivePackage {
+ protected:
+  SataPackage() : DrivePackage("sata-drive") {}
+};
+
+/// An adapter gives its SATA drives their addresses, so that another drive in the same place has the same one.
+TEST_F(SataPackage, SendsNothingWhenTheChosenDriveIsGone) {
+  using simulator::Answer;
+  const struct {
+    simulator::Bytes question;  ///< which is answered so from the second time on
+    Answer answer;
+    const char* reason;
+  } cases[] = {{{0x12, 1, 0x80}, {{0, 0x80, 0, 5, 'O', 'T', 'H', 'E', 'R'}}, "serial number has changed"},
+               {{0x12, 1, 0x80}, Answer::refusal(simulator::invalid_field), "status is no longer OK"},
+               {{0x12, 0, 0, 0, 96}, Answer::refusal(simulator::invalid_field), "status is no longer OK"}};
+  for (const auto& [question, answer, reason] : cases) {
+    const Machine machine{"host-bus-adapter", "sata-drive serial=CHOSEN"};
+    machine->traffic.answer(
+        [&question, times = 0](const simulator::Passage& passage) mutable {
+          return std::ranges::mismatch(question, passage.block).in1 == question.end() && ++times > 1;
+        },
+        answer);
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_NE(output.find(reason), std::string::npos) << output;
+    EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), simulator::ata(0x92)), 0);
+  }
+}
+
 }  // namespace

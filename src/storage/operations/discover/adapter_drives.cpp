@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.hpp"
+#include "storage/operations/discover/adapter_enclosures.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/read/adapter_drive.hpp"
 #include "storage/schema/enclosure.hpp"
@@ -80,6 +81,21 @@ void discover_in_enclosure(StorageEnclosure& enclosure) {
   for (const std::string& handle : enclosure.onExpander.drives) receive_sas_drive(enclosure, handle);
 }
 
+/// A drive that is looked at by itself may have been pulled since it was found. Where the adapter gives out the
+/// addresses, another one may answer in its place.
+void look_again(NonKestroArrayPhysicalDrive& drive, const DeviceOperation& operation) {
+  const auto adapter = Core::findUp<HostBusAdapter>(drive);
+  if (!adapter || operation.getOperationContext().sourceDeviceId != drive.toString()) return;
+  const std::string& handle = drive.ConcreteSCSIDevice::handle();
+  const bool is_volume = is_no_sas_adapter(*adapter);
+  const auto found = std::make_shared<NonKestroArrayPhysicalDrive>(handle, is_volume ? adapter->handle() : handle);
+  const bool answers = is_volume ? read_volume(*adapter, *found) : readSasDrive(*found);
+  if (answers && found->hasAttribute(ATTR_NAME_SERIAL_NUMBER) == drive.hasAttribute(ATTR_NAME_SERIAL_NUMBER))
+    drive.pParent()->receive(found);
+  else
+    drive.Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_UNKNOWN);
+}
+
 /// Other libraries speak to these adapters.
 template <const char* Name>
 bool is_called(Core::Device& device) {
@@ -97,7 +113,7 @@ bool lacks_identifiers(Core::Device& device) {
 const Core::OperationRows rows = {
     {OPERATION_DISCOVER_NON_KESTROARRAY_PHYSICAL_DRIVES,
      Kind::discover,
-     on<discover_behind_adapter, discover_in_enclosure>,
+     on<discover_behind_adapter, discover_in_enclosure, look_again>,
      {{is_called<megaraid>, ATTR_VALUE_UNAVAILABLE_REASON_NOT_SUPPORTED,
        "VANTLEAPI doesn't know how to talk to MegaRAID controllers"},
       {is_called<perc>, ATTR_VALUE_UNAVAILABLE_REASON_NOT_SUPPORTED,
