@@ -60,7 +60,8 @@ TEST(DiscoverAdapters, FindOnceWhatSeveralRoadsReach) {
   const Machine machine{"host-bus-adapter serial=X\nsas-drive serial=A",
                         "host-bus-adapter serial=Y\nsas-drive serial=B also-on=host-bus-adapter",
                         "expander\nenclosure-processor\nsas-drive serial=C",
-                        "controller\nsas-drive serial=D also-on=host-bus-adapter-2"};
+                        "controller\nsas-drive serial=D also-on=host-bus-adapter-2",
+                        "sata-drive serial=E model=\"LONGER THAN SCSI SHOWS\" also-on=host-bus-adapter"};
   machine->device<simulator::Adapter>("host-bus-adapter").attach(machine->device("expander"));
   auto root = told::read(machine);
   EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B", "C in 1"}));

@@ -30,12 +30,14 @@ using Schema::StorageEnclosure;
 /// Whether another road has led to the same drive already. Its ports have addresses of their own.
 template <class Drive>
 bool is_known_as(const Core::Device& drive, Core::Device& root) {
-  const auto same = [&](const Core::Device& other, std::string_view attribute) {
-    return trimmed(other.getValueFor(attribute)) == trimmed(drive.getValueFor(attribute));
+  constexpr std::size_t most = 24;  // characters of a model that SCSI shows: a controller can tell more
+  const auto same = [&](const Core::Device& other, std::string_view attribute, std::size_t length = std::string::npos) {
+    return trimmed(std::string_view(other.getValueFor(attribute)).substr(0, length)) ==
+           trimmed(std::string_view(drive.getValueFor(attribute)).substr(0, length));
   };
   return drive.hasAttribute(ATTR_NAME_SERIAL_NUMBER) &&
          std::ranges::any_of(Core::findDown<Drive>(root), [&](const auto& other) {
-           return same(*other, ATTR_NAME_SERIAL_NUMBER) && same(*other, ATTR_NAME_DRIVE_MODEL);
+           return same(*other, ATTR_NAME_SERIAL_NUMBER) && same(*other, ATTR_NAME_DRIVE_MODEL, most);
          });
 }
 
