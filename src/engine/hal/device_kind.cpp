@@ -24,7 +24,10 @@ std::string drive_model(const DeviceBase& drive) {
 std::string drive_location(const DeviceBase& drive) {
   const std::string location = drive.getAttr(names::ATTR_NAME_PORT) + ":" + drive.getAttr(names::ATTR_NAME_BOX) + ":" +
                                drive.getAttr(names::ATTR_NAME_BAY);
-  return location == "::" ? drive.getAttr(names::ATTR_NAME_SERIAL_NUMBER) : location;
+  if (location != "::") return location;
+  for (const std::string_view name : {names::ATTR_NAME_SERIAL_NUMBER, names::ATTR_NAME_WWID})
+    if (std::string text = drive.getAttr(name); !text.empty()) return text;
+  return drive.getID();
 }
 
 std::string pending_firmware(const DeviceBase& drive) {
