@@ -27,30 +27,31 @@ using Schema::HostBusAdapter;
 using Schema::NonKestroArrayPhysicalDrive;
 using Schema::StorageEnclosure;
 
-/// Whether another road has led to the same drive already. Its ports have addresses of their own.
-template <class Drive>
-bool is_known_as(const Core::Device& drive, Core::Device& root) {
-  constexpr std::size_t most = 24;  // characters of a model that SCSI shows: a controller can tell more
-  const auto same = [&](const Core::Device& other, std::string_view attribute, std::size_t length = std::string::npos) {
-    return trimmed(std::string_view(other.getValueFor(attribute)).substr(0, length)) ==
-           trimmed(std::string_view(drive.getValueFor(attribute)).substr(0, length));
-  };
-  return drive.hasAttribute(ATTR_NAME_SERIAL_NUMBER) &&
-         std::ranges::any_of(Core::findDown<Drive>(root), [&](const auto& other) {
-           return same(*other, ATTR_NAME_SERIAL_NUMBER) && same(*other, ATTR_NAME_DRIVE_MODEL, most);
-         });
-}
+/// The drives that some road has led to already. Their ports have addresses of their own.
+class KnownDrives {
+ public:
+  explicit KnownDrives(Core::Device& parent) {
+    const auto root = Core::findUp<Schema::ModRoot>(parent);
+    if (!root) return;
+    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root)) add(*drive);
+    for (const auto& drive : Core::findDown<NonKestroArrayPhysicalDrive>(*root)) add(*drive);
+  }
 
-void receive(Core::Device& parent, const std::shared_ptr<NonKestroArrayPhysicalDrive>& drive) {
-  const auto root = Core::findUp<Schema::ModRoot>(parent);
-  const bool is_known = root && (is_known_as<Schema::PhysicalDrive>(*drive, *root) ||
-                                 is_known_as<NonKestroArrayPhysicalDrive>(*drive, *root));
-  if (!is_known) parent.receive(drive);
-}
+  /// False when it was there. One that hides its serial number is always a new one.
+  bool add(const Core::Device& drive) {
+    constexpr std::size_t shown = 24;  // characters of a model by SCSI: a controller can tell more
+    const std::string_view serial = trimmed(drive.getValueFor(ATTR_NAME_SERIAL_NUMBER)),
+                           model = drive.getValueFor(ATTR_NAME_DRIVE_MODEL);
+    return serial.empty() || drives_.emplace(serial, trimmed(model.substr(0, shown))).second;
+  }
 
-void receive_sas_drive(Core::Device& parent, const std::string& handle) {
+ private:
+  std::set<std::pair<std::string, std::string>> drives_;
+};
+
+void receive_sas_drive(Core::Device& parent, const std::string& handle, KnownDrives& known) {
   const auto drive = std::make_shared<NonKestroArrayPhysicalDrive>(handle, handle);
-  if (readSasDrive(*drive)) receive(parent, drive);
+  if (readSasDrive(*drive) && known.add(*drive)) parent.receive(drive);
 }
 
 /// A disk of the host, by what the host calls it.
@@ -64,23 +65,26 @@ bool read_volume(HostBusAdapter& adapter, NonKestroArrayPhysicalDrive& drive) {
 }
 
 void discover_behind_adapter(HostBusAdapter& adapter) {
+  KnownDrives known(adapter);
   std::set<std::string> in_enclosures;
   for (const auto& enclosure : Core::findDown<StorageEnclosure>(adapter))
     in_enclosures.insert(enclosure->onExpander.drives.begin(), enclosure->onExpander.drives.end());
   if (adapter.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA)) {
     for (const std::string& handle : adapter.physicalDevices())
       if (Core::SysMod::getDeviceType(handle) == PHYSICAL_DRIVE && !in_enclosures.contains(handle))
-        receive_sas_drive(adapter, handle);
+        receive_sas_drive(adapter, handle, known);
     return;
   }
   for (const std::string& volume : Interface::SysMod::Discovery::storageVolumes(adapter.handle())) {
     const auto drive = std::make_shared<NonKestroArrayPhysicalDrive>(volume, adapter.handle());
-    if (read_volume(adapter, *drive)) receive(adapter, drive);
+    if (read_volume(adapter, *drive) && known.add(*drive)) adapter.receive(drive);
   }
 }
 
 void discover_in_enclosure(StorageEnclosure& enclosure) {
-  for (const std::string& handle : enclosure.onExpander.drives) receive_sas_drive(enclosure, handle);
+  if (enclosure.onExpander.drives.empty()) return;
+  KnownDrives known(enclosure);
+  for (const std::string& handle : enclosure.onExpander.drives) receive_sas_drive(enclosure, handle, known);
 }
 
 /// A drive that is looked at by itself may have been pulled since it was found. Where the adapter gives out the
