@@ -1,6 +1,7 @@
 #include "storage/system/sas_topology.hpp"
 
 #include <array>
+#include <chrono>
 #include <map>
 
 #include "base/driver_record.hpp"
@@ -127,7 +128,13 @@ class Search {
       std::array<std::uint8_t, 8> question{};
       question[5] = static_cast<std::uint8_t>(phy);
       answer = {};
-      if (ask(address, port, discover, question, answer)) look_behind(address, port, record_at<PhyDescription>(answer));
+      constexpr std::chrono::seconds patience(5);  // an expander that is well answers at once
+      const auto start = std::chrono::steady_clock::now();
+      if (ask(address, port, discover, question, answer))
+        look_behind(address, port, record_at<PhyDescription>(answer));
+      else if (std::chrono::steady_clock::now() - start >= patience)
+        return DebugLogger::Log(DebugLogger::roads, "Left out what is behind phy %u and on of the silent expander %s",
+                                phy, text_of(address).c_str());
     }
   }
 
