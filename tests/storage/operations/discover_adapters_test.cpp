@@ -1,6 +1,7 @@
 // What is found behind adapters that are no RAID controllers.
 #include "base/csmi_driver.hpp"
 #include "simulator/scsi_device.hpp"
+#include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/adapter_drive.hpp"
 #include "storage/schema/enclosure.hpp"
@@ -40,6 +41,10 @@ TEST(DiscoverAdapters, PutDrivesIntoTheEnclosureOfTheirExpander) {
   ASSERT_EQ(enclosures.size(), 2);
   EXPECT_EQ(enclosures[0]->getValueFor(ATTR_NAME_SERIAL_NUMBER), "FIRST");
   EXPECT_EQ(enclosures[0]->getValueFor(ATTR_NAME_MARKETING_NAME), "Storage Enclosure");
+
+  const auto adapter = root->children().front();  // which is asked anew by who wants to know outside a re-enumeration
+  EXPECT_TRUE(adapter->perform(*adapter->getOperation(OPERATION_DISCOVER_STORAGE_ENCLOSURES)));
+  EXPECT_EQ(Core::findDown<Schema::StorageEnclosure>(*root).size(), 2);
 }
 
 TEST(DiscoverAdapters, FollowWhatIsPluggedAndWhatFallsSilent) {

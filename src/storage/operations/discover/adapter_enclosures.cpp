@@ -59,15 +59,16 @@ bool is_known(const StorageEnclosure& enclosure, Schema::HostBusAdapter& adapter
 }
 
 /// Boxes are counted from the adapter on, along the expanders that hang on one another.
-void find_enclosures(Schema::HostBusAdapter& adapter, std::string_view above, std::uint8_t box) {
-  for (const std::string& handle : adapter.physicalDevices()) {
+void find_enclosures(Schema::HostBusAdapter& adapter, const std::vector<std::string>& devices, std::string_view above,
+                     std::uint8_t box) {
+  for (const std::string& handle : devices) {
     if (getDeviceType(handle) != EXPANDER || !hangs_on(handle, above)) continue;
-    const auto enclosure = enclosure_on(handle, adapter.physicalDevices(), box);
+    const auto enclosure = enclosure_on(handle, devices, box);
     if (enclosure && !is_known(*enclosure, adapter)) {
       publishMarketingName(*enclosure);
       adapter.receive(enclosure);
     }
-    find_enclosures(adapter, device_field(handle, DeviceField::address), static_cast<std::uint8_t>(box + 1));
+    find_enclosures(adapter, devices, device_field(handle, DeviceField::address), static_cast<std::uint8_t>(box + 1));
   }
 }
 
@@ -91,7 +92,7 @@ bool is_no_sas_adapter(Core::Device& device) {
 }
 
 void discover_adapter_enclosures(Schema::HostBusAdapter& adapter) {
-  find_enclosures(adapter, "CSMI:0:0000000000000000", 1);
+  find_enclosures(adapter, adapter.physicalDevices(), "CSMI:0:0000000000000000", 1);
 }
 
 }  // namespace Operations
