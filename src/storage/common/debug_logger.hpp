@@ -19,7 +19,7 @@ class OutputStream {
 /// A message's level is a set of bits. A stream gets the messages that share one with its mask. Any thread may log.
 class DebugLogger {
  public:
-  static constexpr int command = 1, bmic = 16, scsi = 32, csmi = 64, nvme = 256;
+  static constexpr int command = 1, sas_topology = 8, bmic = 16, scsi = 32, csmi = 64, nvme = 256;
   static constexpr int adapters = 0x2000;  ///< what is found out of each adapter on the way to its handle
   static constexpr int roads = 0x4000;     ///< who was asked for adapters, and what they answered
 

@@ -24,7 +24,7 @@ using Core::SysMod::PropertyTable;
 enum AttachedType : std::uint8_t { end_device = 0x10, edge_expander = 0x20, fan_out_expander = 0x30 };
 enum Protocols : std::uint8_t { sata = 0x01, smp = 0x02, ssp = 0x08 };
 
-constexpr int level = 8;
+constexpr int level = DebugLogger::sas_topology;
 
 /// What an expander tells of one of its phys. The head of the frame is left out.
 struct PhyDescription {

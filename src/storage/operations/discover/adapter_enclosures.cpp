@@ -41,7 +41,8 @@ std::shared_ptr<StorageEnclosure> enclosure_on(const std::string& expander, cons
     page.PassThrough(true);
     page.SetTimeout(DriveQuestions::patience);
     const std::string serial(trimmed(page(*processor) ? page.serialNumber() : ""));
-    Common::DebugLogger::Log(8, "CSMI Enclosure Found. Index: %d, SN: %s", box, serial.c_str());
+    Common::DebugLogger::Log(Common::DebugLogger::sas_topology, "CSMI Enclosure Found. Index: %d, SN: %s", box,
+                             serial.c_str());
     enclosure = std::make_shared<StorageEnclosure>(box, serial, Core::SysMod::getSasAddress(handle));
     for (const std::string_view same : {ATTR_NAME_FIRMWARE_REVISION, ATTR_NAME_PRODUCT_ID})
       enclosure->Publish(same, processor->getValueFor(same));
