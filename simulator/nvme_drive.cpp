@@ -1,4 +1,5 @@
 // An NVMe drive. It has one slot for firmware beside the one that runs.
+#include "base/nvme_data.hpp"
 #include "base/nvme_driver.hpp"
 #include "simulator/devices.hpp"
 #include "simulator/firmware.hpp"
@@ -12,31 +13,6 @@ constexpr std::uint16_t invalid_slot = 0x106;
 constexpr std::uint16_t invalid_image = 0x107;
 constexpr std::uint16_t needs_reset = 0x111;
 constexpr std::uint16_t overlapping_range = 0x114;
-
-struct ControllerData {
-  le16 vendor;
-  le16 subsystem_vendor;
-  char serial[20];
-  char model[40];
-  char firmware[8];
-  std::uint8_t rest1[188];
-  std::uint8_t firmware_updates;  ///< slots in bits 1 to 3; bit 4: activates without a reset
-  std::uint8_t rest2[255];
-  le32 namespaces;
-  std::uint8_t rest3[3576];
-};
-static_assert(sizeof(ControllerData) == 4096 && offsetof(ControllerData, firmware_updates) == 260 &&
-              offsetof(ControllerData, namespaces) == 516);
-
-struct NamespaceData {
-  le64 size;
-  le64 capacity;
-  le64 used;
-  std::uint8_t rest1[104];
-  le32 format;  ///< the block size is a power of two: its exponent stands in bits 16 to 23
-  std::uint8_t rest2[3964];
-};
-static_assert(sizeof(NamespaceData) == 4096 && offsetof(NamespaceData, format) == 128);
 
 class NvmeDrive : public Device {
  public:
@@ -52,6 +28,7 @@ class NvmeDrive : public Device {
   Answer execute(const Command& command) override {
     const auto block = record_at<Nvme_PassThrough>(command.block);
     switch (block.opcode) {
+      case 0x02: return log_page(block);
       case 0x06: return identify(block, command.wanted);
       case 0x10: return {.nvme_status = commit(block.dword10 >> 3 & 7)};
       case 0x11: return {.nvme_status = download(block, command.sent)};
@@ -64,16 +41,21 @@ class NvmeDrive : public Device {
     if (wanted != 4096) return {.nvme_status = invalid_field_status};
     const std::uint32_t of_a_namespace = 0, of_the_controller = 1;
     if (block.dword10 == of_the_controller) {
-      ControllerData data{.vendor = 0x1234, .subsystem_vendor = 0x5678, .namespaces = 1};
-      put(data.serial, serial_);
+      NvmeControllerData data{.vendor = 0x1234, .subsystemVendor = 0x5678, .namespaces = 1};
+      put(data.serialNumber, serial_);
       put(data.model, model_);
       put(data.firmware, firmware_.running());
-      data.firmware_updates = activates_at_once() ? 0x14 : 0x04;
+      data.firmwareUpdates = activates_at_once() ? 0x14 : 0x04;
       return {bytes_of(data)};
     }
     if (block.dword10 != of_a_namespace || block.namespaceId != 1) return {.nvme_status = invalid_field_status};
-    const le64 blocks = 1'562'824'368;
-    return {bytes_of(NamespaceData{.size = blocks, .capacity = blocks, .used = blocks, .format = 9u << 16})};
+    return {bytes_of(NvmeNamespaceData{.blocks = 1'562'824'368, .format = 9u << 16})};
+  }
+
+  static Answer log_page(const Nvme_PassThrough& block) {
+    constexpr std::uint32_t health_information = 0x7F'0002;
+    if (block.dword10 != health_information) return {.nvme_status = invalid_field_status};
+    return {bytes_of(NvmeHealthLog{.kelvin = 300, .percentUsed = 3, .powerOnHours = 8760})};
   }
 
   /// Pieces may leave a gap: that shows when the image is committed.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/nvme_data.hpp"
 #include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
@@ -64,13 +65,6 @@ void add_sas_adapters(std::vector<std::string>& handles) {
   }
 }
 
-/// The begin of what an NVMe drive tells of itself.
-struct NvmeController {
-  le16 vendor;
-  le16 subsystemVendor;
-  char serialNumber[20];
-};
-
 void add_nvme_adapters(std::vector<std::string>& handles) {
   if (Nvme_GetAdapterList(adapterList) != 0) return;
   std::uint8_t number = 0;
@@ -94,7 +88,7 @@ void add_nvme_adapters(std::vector<std::string>& handles) {
     if (!session) continue;
     std::array<std::uint8_t, 4096> data{};
     if (Nvme_Identify(*session, -1, data) == 0) {
-      const auto controller = record_at<NvmeController>(data);
+      const auto controller = record_at<NvmeControllerData>(data);
       fields[DeviceField::pci_id] = Conversion::hexToString(controller.vendor.value());
       fields[DeviceField::board_id] = Conversion::hexToString(controller.subsystemVendor.value());
       fields[DeviceField::serial_number] = fields[DeviceField::volume_id] = field_text(controller.serialNumber);

@@ -1,5 +1,6 @@
 // What is found behind adapters that are no RAID controllers.
 #include "base/csmi_driver.hpp"
+#include "base/nvme_data.hpp"
 #include "simulator/scsi_device.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
@@ -153,6 +154,64 @@ TEST(DiscoverAdapters, ReadTheDrivesThemselves) {
     for (const auto& [attribute, value] : expected)
       EXPECT_EQ(told::value_of(*found[0], attribute), value) << line << ": " << attribute;
   }
+}
+
+/// An NVMe drive says how it is, too.
+TEST(DiscoverAdapters, ReadNvmeDrives) {
+  constexpr auto identify = [](const Passage& p) { return p.block[0] == 0x06; };
+  constexpr auto health = [](const Passage& p) { return p.block[0] == 0x02; };
+  constexpr auto of_a_namespace = [](const Passage& p) { return p.block[0] == 0x06 && p.block[40] == 0; };
+  const auto log = [](NvmeHealthLog data) { return Answer{bytes_of(data)}; };
+  const struct {
+    std::string_view line;
+    std::vector<std::pair<std::string_view, std::string_view>> expected;
+    std::vector<std::pair<simulator::Match, Answer>> answers = {};
+  } cases[] = {
+      {"nvme-drive serial=S",
+       {{ATTR_NAME_DRIVE_MODEL, "NVME800                                 "},
+        {ATTR_NAME_SERIAL_NUMBER, "S                   "},
+        {ATTR_NAME_FIRMWARE_REVISION, "SN01    "},
+        {ATTR_NAME_INTERFACE, "NVME_SSD"},
+        {ATTR_NAME_TOTAL_BLOCKS, "1562824368"},
+        {ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT, "TRUE"},
+        {ATTR_NAME_NVME_FW_SLOT_COUNT, "2"},
+        {ATTR_NAME_NVME_FW_SLOT_1_READ_ONLY, "FALSE"},
+        {ATTR_NAME_STATUS, "OK"},
+        {ATTR_NAME_CURRENT_TEMPERATURE, "27"}}},
+      {"nvme-drive activation=by-reset", {{ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT, "FALSE"}}},
+      {"nvme-drive", {{ATTR_NAME_TOTAL_BLOCKS, ""}, {ATTR_NAME_STATUS, "OK"}}, {{of_a_namespace, {.nvme_status = 2}}}},
+      {"nvme-drive", {{ATTR_NAME_STATUS, "UNKNOWN"}}, {{health, {.nvme_status = 2}}}},
+      {"nvme-drive",
+       {{ATTR_NAME_STATUS, "OK"},
+        {ATTR_NAME_WARNING_VOLATILE_MEMORY_BACKUP_DEVICE_FAILED, "TRUE"},
+        {ATTR_NAME_EXINFO_SSD_REMAINING_DAYS_UNTIL_WEAROUT, "41"},
+        {ATTR_NAME_EXINFO_HAS_56DAY_WARNING, "TRUE"}},
+       {{health, log({.warnings = 0x10, .percentUsed = 50, .powerOnHours = 1000})}}},
+      {"nvme-drive",
+       {{ATTR_NAME_STATUS, "PREDICTIVE_FAILURE"},
+        {ATTR_NAME_EXINFO_HAS_SMART_TRIP_SSD_WEAROUT, "TRUE"},
+        {ATTR_NAME_EXINFO_HAS_56DAY_WARNING, ""}},
+       {{health, log({.warnings = 0x04, .percentUsed = 100, .powerOnHours = 1000})}}},
+      {"nvme-drive",
+       {{ATTR_NAME_EXINFO_SSD_REMAINING_DAYS_UNTIL_WEAROUT, "4294967295"}},
+       {{health, log({.percentUsed = 1, .powerOnHours = ~std::uint64_t{}})}}},
+  };
+  for (const auto& [line, expected, answers] : cases) {
+    const Machine machine{line};
+    for (const auto& [match, answer] : answers) machine->traffic.answer(match, answer);
+    const auto root = told::read(machine);
+    const auto found = Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root);
+    ASSERT_EQ(found.size(), 1) << line;
+    for (const auto& [attribute, value] : expected)
+      EXPECT_EQ(told::value_of(*found[0], attribute), value) << line << ": " << attribute;
+  }
+
+  const Machine machine{"nvme-drive"};
+  machine->traffic.answer(identify, {bytes_of(NvmeControllerData{.vendor = 1, .subsystemVendor = 1, .namespaces = 0x7FFFFFFF})});
+  EXPECT_EQ(drives(*told::read(machine)).size(), 1);
+  EXPECT_LT(machine->traffic.log().size(), 2000) << "namespaces without end";
+  machine->traffic.disturb(Fault::failed, identify, 1000);
+  EXPECT_EQ(drives(*told::read(machine)).size(), 0);
 }
 
 /// As hosts show some of them that don't translate for them.

@@ -59,7 +59,7 @@ bool read_volume(HostBusAdapter& adapter, NonKestroArrayPhysicalDrive& drive) {
   const std::string_view kind =
       Core::SysMod::device_field(drive.ConcreteSCSIDevice::handle(), DeviceField::interface_kind);
   if (kind == "NVME" || adapter.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_NVME))
-    return false;  // not read yet
+    return readNvmeDrive(adapter, drive);
   if (kind == "SCSI") return readSasDrive(drive);
   return (kind == "SCSIPT" || kind == "ATA") && readSataDrive(drive);
 }

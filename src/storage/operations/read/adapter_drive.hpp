@@ -10,5 +10,7 @@ namespace Operations {
 /// By SCSI commands, which SATA drives behind SAS adapters understand too.
 bool readSasDrive(Schema::NonKestroArrayPhysicalDrive& drive);
 bool readSataDrive(Schema::NonKestroArrayPhysicalDrive& drive);
+/// The adapter, which is the drive's own, learns by which road the drive answers.
+bool readNvmeDrive(Core::Device& adapter, Schema::NonKestroArrayPhysicalDrive& drive);
 
 }  // namespace Operations

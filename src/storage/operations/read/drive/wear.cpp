@@ -69,8 +69,8 @@ std::optional<Wear> readStatisticsWear(Schema::PhysicalDrive& drive) {
 void publishWearout(Core::Device& drive, const Wear& wear) {
   if (wear.hours == 0 || wear.percentUsed <= 0) return;
   const double used = std::min(100.0, wear.percentUsed);
-  const double used_each_day = 24.0 * (used / wear.hours);
-  const double days = (100.0 - used) / used_each_day;
+  const double used_each_day = 24.0 * (used / static_cast<double>(wear.hours));
+  const double days = std::min((100.0 - used) / used_each_day, 4294967295.0);
   drive.Publish(names::ATTR_NAME_EXINFO_SSD_REMAINING_DAYS_UNTIL_WEAROUT, static_cast<std::uint64_t>(days));
   drive.PublishFlag(names::ATTR_NAME_EXINFO_HAS_56DAY_WARNING, days <= 56.0);
   drive.PublishChoice(names::ATTR_NAME_EXINFO_HAS_UTILIZATION_WARNING, used >= 98.0   ? "2PERCENT"

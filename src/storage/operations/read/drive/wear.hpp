@@ -9,7 +9,7 @@ namespace Operations {
 
 struct Wear {
   double percentUsed = 0;  ///< of what the drive was made to endure; can go on beyond 100
-  std::uint32_t hours = 0;
+  std::uint64_t hours = 0;
 };
 
 // What the drive tells of it, a SAS drive in its log pages and a SATA drive in its statistics. They publish it, too.
