@@ -59,10 +59,20 @@ class SataDrive : public ScsiDevice {
   }
 
   Answer execute(const Command& command) override {
+    if (command.block[0] == 0xA1) return short_pass_through(command);
     return command.block[0] == 0x85 ? pass_through(command) : ScsiDevice::execute(command);
   }
 
  private:
+  /// The block that has only the later byte of each register.
+  Answer short_pass_through(Command command) {
+    const auto& given = command.block;
+    const std::uint8_t block[] = {0x85,     given[1], given[2], 0, given[3], 0,        given[4], 0,
+                                  given[5], 0,        given[6], 0, given[7], given[8], given[9], 0};
+    command.block = block;
+    return pass_through(command);
+  }
+
   Answer pass_through(const Command& command) {
     const auto block = record_at<AtaPassThrough>(command.block);
 

@@ -149,8 +149,18 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     adapter_ = adapter.get();
     return adapter;
   }
+  if (declaration.kind() == "megaraid-controller") {
+    auto controller = std::make_unique<MegaraidController>(declaration, ++slots_);
+    add_megaraid_driver(declaration.get("driver", "native")).attach(*controller);
+    adapter_ = controller.get();
+    return controller;
+  }
   if (declaration.kind() == "nvme-drive") {
     auto drive = make_nvme_drive(declaration);
+    if (const std::string controller = declaration.get("on", ""); !controller.empty()) {
+      dynamic_cast<MegaraidController&>(find(controller)).attach(*drive);
+      return drive;
+    }
     drivers_.push_back(&nvme_driver_.attach(*drive));
     return drive;
   }
@@ -191,6 +201,27 @@ void SimulatedHost::add_behind_aacraid(KestroArray& controller) {
     configuration.resize(64);
     return std::string(configuration.begin(), configuration.end());
   };
+}
+
+MegaraidDriver& SimulatedHost::add_megaraid_driver(const std::string& name) {
+  if (name == "native") return native_megaraid_driver_;
+  using enum MegaraidIoctl;
+  const struct {
+    std::string_view name;
+    const char* node;
+    MegaraidIoctl command;
+  } others[] = {{"legacy", "/dev/megaraid_sas_ioctl", command},
+                {"legacy-perc9", "/dev/megaraid_perc9_ioctl", command},
+                {"software-raid", "/dev/megaraid_swr_ioctl_node", software_raid_command}};
+  const auto* const other = std::ranges::find(others, name, [](const auto& each) { return each.name; });
+  if (other == std::end(others))
+    throw std::invalid_argument("driver is none of native, legacy, legacy-perc9 and software-raid: '" + name + "'");
+  MegaraidDriver& driver = older_megaraid_drivers_.try_emplace(name, traffic).first->second;
+  nodes_.try_emplace(other->node,
+                     [&driver, command = other->command](unsigned long request, const host::Record& record) {
+                       return driver.control(request, record, command);
+                     });
+  return driver;
 }
 
 std::string SimulatedHost::add_node(const std::string& prefix, Control control, const std::string& suffix) {
@@ -235,7 +266,7 @@ host::Opened<host::ManagementSession> SimulatedHost::do_open_session(const host:
   return {nullptr, no_driver};
 }
 
-std::optional<std::string> SimulatedHost::system_version() { return "8.0.3"; }
+std::optional<std::string> SimulatedHost::system_version() { return version; }
 
 std::optional<std::string> SimulatedHost::do_read_entry(const std::string& path, std::size_t limit) {
   const auto entry = entries.find(path);

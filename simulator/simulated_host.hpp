@@ -12,6 +12,7 @@
 #include "host/host.hpp"
 #include "simulator/device_node.hpp"
 #include "simulator/host_bus_adapter.hpp"
+#include "simulator/megaraid_driver.hpp"
 #include "simulator/native_raid_driver.hpp"
 #include "simulator/nvme_driver.hpp"
 #include "simulator/traffic.hpp"
@@ -42,6 +43,9 @@ class SimulatedHost : public host::Host {
   /// The symbolic links among the device nodes. A test can let them lead elsewhere.
   std::map<std::string, host::Link> links;
 
+  /// Of ESXi.
+  std::string version = "8.0.3";
+
   /// Firmware that waits for it runs from now on.
   void reboot();
 
@@ -66,6 +70,7 @@ class SimulatedHost : public host::Host {
   Device& find(std::string_view name);
   /// Shows the controller where that driver and the system do.
   void add_behind_aacraid(KestroArray& controller);
+  MegaraidDriver& add_megaraid_driver(const std::string& name);
   /// The node's path has the first number that is free. Returns it.
   std::string add_node(const std::string& prefix, Control control, const std::string& suffix = "");
   void save() const;
@@ -83,7 +88,9 @@ class SimulatedHost : public host::Host {
   NativeRaidDriver native_raid_driver_{traffic, "nqnka", "nqnka.api"};
   NativeRaidDriver native_pqi_driver_{traffic, "smartpqi", "smartpqi.api"};
   NvmeDriver nvme_driver_{traffic};
-  std::vector<Driver*> drivers_{&native_raid_driver_, &native_pqi_driver_, &nvme_driver_};
+  MegaraidDriver native_megaraid_driver_{traffic};
+  std::map<std::string, MegaraidDriver> older_megaraid_drivers_;
+  std::vector<Driver*> drivers_{&native_raid_driver_, &native_pqi_driver_, &native_megaraid_driver_, &nvme_driver_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

@@ -41,12 +41,20 @@ Match scsi(std::uint8_t opcode) {
 
 Match ata(std::uint8_t command) {
   return [=](const Passage& passage) {
-    return passage.block.size() == 16 && passage.block[0] == 0x85 && passage.block[14] == command;
+    const Bytes& block = passage.block;
+    return (block.size() == 16 && block[0] == 0x85 && block[14] == command) ||
+           (block.size() == 12 && block[0] == 0xA1 && block[9] == command);
   };
 }
 
 Match nvme(std::uint8_t opcode) {
   return [=](const Passage& passage) { return passage.block.size() == 64 && passage.block[0] == opcode; };
+}
+
+Match megaraid(MegaraidCommand command) {
+  return [=](const Passage& passage) {
+    return passage.block.size() == 16 && record_at<le32>(passage.block) == static_cast<std::uint32_t>(command);
+  };
 }
 
 Match driver_ioctl(unsigned long request) {

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/megaraid_data.hpp"
 #include "simulator/device.hpp"
 
 namespace simulator {
@@ -47,6 +48,8 @@ Match scsi(std::uint8_t opcode);
 /// Matches an ATA command that travels as a SCSI command.
 Match ata(std::uint8_t command);
 Match nvme(std::uint8_t opcode);
+/// Matches a command for a MegaRAID controller itself.
+Match megaraid(MegaraidCommand command);
 /// Matches a question that a node's driver answers itself.
 Match driver_ioctl(unsigned long request);
 Match any_command();

@@ -1,0 +1,109 @@
+// The one place that makes frames.
+#include <algorithm>
+#include <cstring>
+
+#include "base/driver_record.hpp"
+#include "engine/megaraid/controller.hpp"
+
+namespace megaraid {
+namespace {
+
+constexpr std::uint16_t longest = 180;  ///< seconds
+
+constexpr std::uint16_t flags_of(Direction direction) {
+  return static_cast<std::uint16_t>(static_cast<unsigned>(direction) << 3);
+}
+
+/// Sends the frame with the part that its kind needs and the buffers, and puts the driver's in its place.
+template <MadeOfBytes Part>
+Status exchange(const Controller& controller, Megaraid_Frame& frame, const Part& part,
+                std::initializer_list<host::Bytes> buffers, host::Bytes sense = {}) {
+  constexpr std::size_t list = offsetof(Megaraid_Frame, rest) + sizeof part;
+  std::memcpy(frame.rest, &part, sizeof part);
+  frame.status = Megaraid_Frame::unfinished;
+  if (frame.timeout == 0) frame.timeout = longest;
+  frame.senseLength = static_cast<std::uint8_t>(sense.size());
+  Megaraid_Packet packet{.host = controller.host, .listOffset = list, .senseLength = frame.senseLength};
+  std::vector<host::Attachment> attachments;
+  if (!sense.empty()) {
+    packet.senseOffset = offsetof(Megaraid_Frame, rest);
+    attachments.push_back({megaraid_rest, sense});
+  }
+  for (const host::Bytes buffer : buffers) {
+    if (buffer.empty()) continue;
+    const Megaraid_FrameBuffer entry{.length = static_cast<std::uint32_t>(buffer.size())};
+    const std::size_t in_rest = sizeof part + frame.buffers * sizeof entry;
+    std::memcpy(&frame.rest[in_rest], &entry, sizeof entry);
+    packet.list[frame.buffers].length = buffer.size();
+    attachments.insert(attachments.end(),
+                       {{megaraid_rest + in_rest, buffer}, {megaraid_buffer(frame.buffers), buffer}});
+    ++frame.buffers;
+  }
+  packet.buffers = frame.buffers;
+  packet.frame = frame;
+  const std::chrono::seconds time_limit(frame.timeout);
+  const Status status = controller.road->send(packet, driver_record(packet, std::move(attachments), time_limit));
+  frame = packet.frame;
+  return status;
+}
+
+/// What didn't come reads as zero.
+void keep(std::size_t received, host::Bytes data) {
+  if (received < data.size()) std::ranges::fill(data.subspan(received), 0);
+}
+
+}  // namespace
+
+Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,
+            host::Bytes data) {
+  Megaraid_Frame frame{.kind = Megaraid_Frame::direct,
+                       .flags = flags_of(direction),
+                       .dataLength = static_cast<std::uint32_t>(data.size())};
+  // Lists of more than 64 logical drives come only to who asks for them.
+  if (controller.has_many_logical_drives &&
+      (command == MegaraidCommand::controller_info || command == MegaraidCommand::logical_drive_list))
+    word = 1;
+  const Megaraid_DirectPart part{.opcode = static_cast<std::uint32_t>(command), .word = word};
+  const Status status = exchange(controller, frame, part, {data});
+  if (direction == Direction::from_device) keep(frame.dataLength, data);
+  return status;
+}
+
+Status send(const Controller& controller, ScsiCommand& command) {
+  Megaraid_ScsiPart part{};
+  if (command.drive > 0xFF || command.cdb.size() > sizeof part.cdb) return refused;
+  Megaraid_Frame frame{.kind = Megaraid_Frame::scsi,
+                       .drive = command.drive,
+                       .cdbLength = static_cast<std::uint8_t>(command.cdb.size()),
+                       .flags = flags_of(command.direction),
+                       .timeout = command.timeout,
+                       .dataLength = static_cast<std::uint32_t>(command.data.size())};
+  std::ranges::copy(command.cdb, part.cdb);
+  const Status status = exchange(controller, frame, part, {command.data}, command.sense);
+  command.status = frame.scsiStatus;
+  if (command.direction == Direction::from_device && frame.dataLength != 0) keep(frame.dataLength, command.data);
+  return status == done && command.status != 0 ? unfinished : status;
+}
+
+Status identify(const Controller& controller, std::uint16_t drive, NvmeControllerData& data) {
+  data = {};
+  if (!controller.road->takes_nvme_commands()) return not_supported;
+  Megaraid_NvmeCommand command{
+      .version = 1, .commandLength = 64, .completionLength = 16, .replyLength = sizeof command.reply};
+  constexpr std::uint8_t identify = 0x06, whole_drive = 1;
+  command.command[0] = identify;
+  command.command[40] = whole_drive;
+  constexpr std::uint32_t as_the_firmware_wants_it = 50;
+  Megaraid_Frame frame{.kind = Megaraid_Frame::nvme,
+                       .drive = drive,
+                       .flags = flags_of(Direction::from_device),
+                       .timeout = 10,
+                       .dataLength = as_the_firmware_wants_it};
+  const host::Bytes reply(reinterpret_cast<std::uint8_t*>(&data), sizeof data);
+  const Status status = exchange(controller, frame, Megaraid_NvmePart{.dataLength = sizeof data},
+                                 {{reinterpret_cast<std::uint8_t*>(&command), sizeof command}, reply});
+  keep(status == done ? record_at<Megaraid_NvmePart>(frame.rest).dataLength.value() : 0, reply);
+  return status;
+}
+
+}  // namespace megaraid

@@ -1,0 +1,82 @@
+// The search for controllers, and what comes of a command.
+#include <gtest/gtest.h>
+
+#include "engine/megaraid/controller.hpp"
+#include "simulator/megaraid_controller.hpp"
+#include "tests/support/machine.hpp"
+
+using simulator::Fault;
+using namespace megaraid;
+
+namespace {
+
+TEST(MegaraidControllers, AreListedByDriverAndPlaceAndKeepTheirNumbers) {
+  const Machine machine{"megaraid-controller driver=legacy\nmegaraid-controller driver=legacy",
+                        "megaraid-controller driver=software-raid\nmegaraid-controller driver=legacy-perc9",
+                        "megaraid-controller\nmegaraid-controller\nmegaraid-controller"};
+  std::string list;
+  for (const Controller& controller : find_controllers().controllers)
+    list += std::to_string(controller.id) + " " + std::string(controller.driver) + " " +
+            std::to_string(controller.place[0]) + "\n";
+  EXPECT_EQ(list,
+            "1 megaraid_sas 62\n0 megaraid_sas 63\n2 megaraid_perc9 60\n"
+            "5 lsi_mr3 57\n4 lsi_mr3 58\n3 lsi_mr3 59\n6 megasr 61\n");
+}
+
+TEST(MegaraidControllers, AreFoundInFilesBeforeESXi4) {
+  const Machine machine{"megaraid-controller driver=legacy", "megaraid-controller driver=legacy"};
+  machine->version = "3.5.0";
+  machine->entries["/proc/scsi/megaraid_sas/hba_map/3/bus_devfn"] = [] { return "329473\n"; };
+  const std::vector<Controller> controllers = find_controllers().controllers;
+  ASSERT_EQ(controllers.size(), 1);
+  EXPECT_EQ(controllers[0].place, (std::array<std::uint32_t, 4>{5, 7, 1, 0}));
+  EXPECT_EQ(controllers[0].host, 3);
+}
+
+/// Those of other drivers are found all the same.
+TEST(MegaraidControllers, OfANativeDriverForOldProgramsAreLeftOut) {
+  const Machine machine{"megaraid-controller", "megaraid-controller driver=legacy"};
+  machine->traffic.answer(simulator::driver_ioctl(22), {simulator::Bytes(8)});
+  const Found found = find_controllers();
+  EXPECT_EQ(found.status, driver_too_old);
+  EXPECT_EQ(found.controllers.size(), 1);
+}
+
+TEST(MegaraidCommand, SaysWhyItFailed) {
+  constexpr auto command = MegaraidCommand::host_info;
+  const struct {
+    Fault fault;
+    unsigned times;
+    Status native, older;
+  } cases[] = {
+      {Fault::refused, 1, unfinished, not_sent}, {Fault::timed_out, 1, unfinished, unfinished}, {Fault::failed, 1, 2, 2},
+      {Fault::busy, 2, done, not_sent},        {Fault::busy, 3, unfinished, not_sent},
+  };
+  for (const auto& [fault, times, native, older] : cases)
+    for (const bool is_native : {true, false}) {
+      const Machine machine{is_native ? "megaraid-controller" : "megaraid-controller driver=legacy"};
+      const Found found = find_controllers();
+      machine->traffic.disturb(fault, simulator::megaraid(command), times);
+      Megaraid_HostInfo reply{.slot = 77};
+      EXPECT_EQ(ask(found.controllers.at(0), command, reply), is_native ? native : older);
+      EXPECT_EQ(reply.slot, is_native && native == done);
+    }
+}
+
+/// A drive's own refusal is one even where the firmware says that all went well.
+TEST(MegaraidCommand, ToADriveBringsItsSenseData) {
+  const Machine machine{"megaraid-controller", "sas-drive"};
+  const Found found = find_controllers();
+  std::array<std::uint8_t, 96> reply{};
+  ScsiCommand unknown{.drive = 10, .cdb = {0xEE, 0, 0, 0, 0, 0}, .direction = Direction::from_device, .data = reply};
+  EXPECT_NE(send(found.controllers.at(0), unknown), done);
+  EXPECT_EQ(unknown.status, 2);
+  EXPECT_EQ(SenseData::parse(unknown.sense), simulator::invalid_opcode);
+
+  const auto sent = machine->traffic.log().size();
+  unknown.drive = 300;
+  EXPECT_EQ(send(found.controllers.at(0), unknown), refused);
+  EXPECT_EQ(machine->traffic.log().size(), sent);
+}
+
+}  // namespace
