@@ -1,5 +1,7 @@
 #include "engine/direct/direct_drive.hpp"
 
+#include <utility>
+
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -13,6 +15,31 @@ std::string DunmarDrive::getid() const {
 
 std::string DunmarDrive::title() const {
   return "Drive " + getid() + "(" + controller.model + " in Slot " + std::to_string(controller.pci_slot) + ")";
+}
+
+std::string DunmarDrive::getDrivedata() const {
+  const bool is_nvme = interface_type == names::ATTR_VALUE_INTERFACE_NVME;
+  const std::pair<const char*, std::string> lines[] = {
+      {"ID:\t\t\t\t\t", getXmlDeviceID()},
+      {"WWID:\t\t\t\t\t", wwid},
+      {"Model:\t\t\t\t\t", model},
+      {"Type:\t\t\t\t\t", interface_type},
+      {"Firmware:\t\t\t\t", firmware},
+      {is_nvme ? "FRMW:\t\t\t\t" : "", std::to_string(activates_without_reset)},
+      {"Serial:\t\t\t\t\t", serial_number},
+      {"Pending Firmware:\t\t\t", "N/A"},
+      {"Vendor:\t\t\t\t\t", "QNV"},
+      {"Drive Size:\t\t\t\t", size + "(MB)"},
+      {"Status:\t\t\t\t\t", state},
+      {"EID:\t\t\t\t\t", std::to_string(enclosure_id)},
+      {"EID slot:\t\t\t\t", std::to_string(slot)},
+      {"Drive ID:\t\t\t\t", std::to_string(device_id)},
+      {"Controller:\t\t\t\t", controller.model + " in slot " + std::to_string(controller.pci_slot)},
+  };
+  std::string text = "\t\t" + title() + "\n";
+  for (const auto& [name, value] : lines)
+    if (*name) text += "\t\t\t" + (name + value) + "\n";
+  return text;
 }
 
 PelloxDrive::PelloxDrive(std::string_view text)

@@ -62,6 +62,8 @@ struct DunmarDrive : DirectDrive {
 
   /// "0:252:4"
   std::string getid() const;
+  /// The drive for a log, a line for each thing that is known of it.
+  std::string getDrivedata() const;
   std::string title() const override;
   std::string getXmlDeviceID() const override { return getXmlCtrlID() + ",PD:" + getid(); }
   std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }

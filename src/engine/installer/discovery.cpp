@@ -56,6 +56,8 @@ constexpr char drive_headings[] =
     "       Model       | Protocol |  Type   |  NDU Method  | Deferred Method |  FW  |    Serial Number     |  Location   |  Status  ";
 constexpr char array_headings[] =
     " Array |   Drives    |   Spares    |  Status  | LUN |  RAID  |   Name   | LUN Status ";
+constexpr char direct_headings[] =
+    "       Model       |  FW  |    Serial Number     |  Location   |  Status  ";
 constexpr char other_headings[] =
     "   Device   |       Model       |  FW  |    Serial Number     |  Location   |  Status  ";
 // clang-format on
@@ -195,6 +197,10 @@ std::string members(const DeviceBase& array, std::string_view use) {
   return text;
 }
 
+std::string without(std::string_view prefix, const std::string& text) {
+  return text.substr(text.starts_with(prefix) ? prefix.size() : 0);
+}
+
 /// A row for each logical drive. What is the array's stands in the first.
 void describe(const DeviceBase& array, Table& table) {
   std::map<int, const DeviceBase*> logical_drives;
@@ -207,9 +213,7 @@ void describe(const DeviceBase& array, Table& table) {
     table.add(false, std::exchange(row, Table::Row(4)));
   };
   for (const auto& [lun, drive] : logical_drives) {
-    constexpr std::string_view prefix = "ATTR_VALUE_RAID_";
-    const std::string raid = drive->getAttr(names::ATTR_NAME_RAID);
-    add({std::to_string(lun), raid.substr(raid.starts_with(prefix) ? prefix.size() : 0),
+    add({std::to_string(lun), without("ATTR_VALUE_RAID_", drive->getAttr(names::ATTR_NAME_RAID)),
          drive->getAttr(names::ATTR_NAME_LOGICAL_DRIVE_NAME), status(*drive)});
   }
   if (logical_drives.empty()) add(Table::Row(4));
@@ -257,6 +261,22 @@ std::string tables(const InstallerState& state, const Branch& branch) {
   return text + "\n";
 }
 
+std::string status(const DunmarDrive& drive) { return without("ATTR_VALUE_STATE_", drive.state); }
+std::string status(const PelloxDrive& drive) { return drive.status; }
+
+/// The drives that the tree doesn't know. Nothing when there are none.
+template <class Drive>
+std::string table(const DirectDrives<Drive>& drives) {
+  if (drives.discoveredDrives.empty()) return "";
+  Table rows(direct_headings);
+  for (const Drive& drive : drives.discoveredDrives) {
+    const auto is_it = [&](const Drive& candidate) { return candidate.address() == drive.address(); };
+    rows.add(std::ranges::any_of(drives.candidateDrives, is_it),
+             {drive.model, drive.firmware, drive.serial_number, drive.title(), status(drive)});
+  }
+  return "\n" + rows.toStr() + "\n";
+}
+
 }  // namespace
 
 void generateDiscoveryFile(const InstallerState& state, std::string path) {
@@ -287,6 +307,7 @@ void displayInventoryData(const InstallerState& state) {
   DeviceMap controllers;
   buildDeviceMap(*run.system.getDeviceTree(), controllers);
   for (const auto& [place, branch] : controllers) run.logger.printf(terminal, "%s", tables(state, branch).c_str());
+  run.logger.printf(terminal, "%s%s", table(state.dunmar).c_str(), table(state.pellox).c_str());
 }
 
 }  // namespace KestroComponent

@@ -10,7 +10,7 @@ namespace KestroComponent {
 /// Writes the discovery file. An empty path: into the package's directory, under the component's name.
 void generateDiscoveryFile(const InstallerState& state, std::string path);
 
-/// Prints all devices of the tree, and which of them the package has firmware for.
+/// Prints all devices, and which of them the package has firmware for.
 void displayInventoryData(const InstallerState& state);
 
 }  // namespace KestroComponent

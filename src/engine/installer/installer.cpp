@@ -14,6 +14,7 @@
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
 #include "engine/installer/tool_error.hpp"
+#include "engine/megaraid/drives.hpp"
 
 namespace KestroComponent {
 
@@ -58,6 +59,18 @@ Outcome outcome_of(const char* detail, Phase&& phase) {
   }
 }
 
+/// Finds the drives behind MegaRAID controllers, and says how they are flashed.
+void inventoryDunmarDrives(InstallerState& state) {
+  ComponentLogger& logger = state.run->logger;
+  const auto controllers =
+      std::make_shared<const std::vector<megaraid::Controller>>(megaraid::initalizeMegaRaid(logger));
+  state.dunmar.discoveredDrives = megaraid::PopulateList(*controllers, logger);
+  logger.printf(ComponentLogger::engineering, "%s", megaraid::printDunmarTree(state.dunmar.discoveredDrives).c_str());
+  state.dunmar.flash = [controllers, run = state.run](DunmarDrive& drive, const std::string& image) {
+    return megaraid::runDunmarFlash(*controllers, drive, image, run->logger);
+  };
+}
+
 /// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
 class Inventory : public SafeTask {
  public:
@@ -75,6 +88,7 @@ class Inventory : public SafeTask {
   Outcome take() {
     RunContext& run = *state_->run;
     inventorySystemHardware(run);
+    inventoryDunmarDrives(*state_);
     identifyFlashCandidates(*state_);
     for (const char letter : {'d', 'z'}) {
       if (!run.options.hasOpt(letter)) continue;
@@ -91,6 +105,34 @@ class Inventory : public SafeTask {
   const std::shared_ptr<InstallerState> state_;
   Outcome outcome_;
 };
+
+/// Its driver may keep the flash for ever.
+class DunmarFlash : public SafeTask {
+ public:
+  DunmarFlash(std::shared_ptr<InstallerState> state, std::vector<DunmarDrive> chosen)
+      : SafeTask(std::chrono::seconds(120)), state_(std::move(state)), chosen_(std::move(chosen)) {}
+
+  void run() override { dunmarflashTargets(*state_, chosen_); }
+
+ private:
+  const std::shared_ptr<InstallerState> state_;
+  const std::vector<DunmarDrive> chosen_;
+};
+
+void report_unconfirmed(ComponentLogger& logger, const std::string& device, const SafeTask& task) {
+  const std::string& silent = task.silent_device();
+  logger.logEvent(ComponentLogger::flash_failed);
+  logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
+                "The flash of %s isn't confirmed: %s stopped answering\n", device.c_str(),
+                silent.empty() ? "the device, or one before it," : silent.c_str());
+}
+
+/// What a run comes to that gave up a flash.
+Outcome unconfirmed() {
+  return {DependencyOrTool,
+          "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
+          "confirmed successful. See log for details"};
+}
 
 /// By a selection file, by --silent, or by asking.
 FlashTargets choose_targets(const InstallerState& state) {
@@ -149,8 +191,18 @@ Outcome Installer::install() {
   const FlashTargets targets = choose_targets(state_);
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
-  dunmarflashTargets(state_, targets.dunmar);
+  flash_watched(targets.dunmar);
   return flashTargets(targets.devices);
+}
+
+void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
+  if (chosen.empty()) return;
+  DirectDrives<DunmarDrive>& drives = state_.dunmar;
+  const auto task = std::make_shared<DunmarFlash>(shared_state_, chosen);
+  if (run_watched({task}) && drives.finished == drives.drivesToFlash.size()) return;
+  for (std::size_t i = drives.finished; i < drives.drivesToFlash.size(); ++i)
+    report_unconfirmed(state_.run->logger, drives.drivesToFlash[i].title(), *task);
+  drives.outcome.add(unconfirmed());
 }
 
 Outcome Installer::flashTargets(hal::FlashDevices targets) {
@@ -160,19 +212,11 @@ Outcome Installer::flashTargets(hal::FlashDevices targets) {
 }
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
-  ComponentLogger& logger = state_.run->logger;
   if (!run_watched({tasks.begin(), tasks.end()})) {
     for (const Task& task : tasks)
-      for (const hal::FlashDeviceBase* device : task->unfinished()) {
-        logger.logEvent(ComponentLogger::flash_failed);
-        const std::string& silent = task->silent_device();
-        logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
-                      "The flash of %s isn't confirmed: %s stopped answering\n", device->getID().c_str(),
-                      silent.empty() ? "the device, or one before it," : silent.c_str());
-      }
-    return {DependencyOrTool,
-            "Not all threads completed successfully. Any active/pending flashes could have timed-out and can not be "
-            "confirmed successful. See log for details"};
+      for (const hal::FlashDeviceBase* device : task->unfinished())
+        report_unconfirmed(state_.run->logger, device->getID(), *task);
+    return unconfirmed();
   }
   Outcome worst;
   for (const Task& task : tasks) {

@@ -23,6 +23,8 @@ class Installer {
   Outcome initialize(int count, const char* const* words);
   Outcome take_inventory();
   Outcome install();
+  /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
+  void flash_watched(const std::vector<DunmarDrive>& chosen);
   Outcome flashTargets(hal::FlashDevices targets);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
   /// Whether all of them came to their end.

@@ -1,6 +1,7 @@
 // What the steps of the installer hand on to each other.
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <memory>
 #include <string>
@@ -20,6 +21,7 @@ struct DirectDrives {
   std::vector<Drive> candidateDrives;  ///< the package has firmware for them
   std::vector<Drive> unsupportedDrives;
   std::vector<Drive> drivesToFlash;
+  std::size_t finished = 0;  ///< how many of them have an outcome
 
   /// Flashes the drive with the image file, and tells whether that succeeded. The drive's own record gets what it runs
   /// afterwards. Whoever calls this reports and counts the outcome.

@@ -1,0 +1,273 @@
+#include <algorithm>
+#include <cstdio>
+#include <span>
+
+#include "base/sense_data.hpp"
+#include "base/text.hpp"
+#include "engine/megaraid/drives.hpp"
+#include "engine/runtime/files.hpp"
+
+namespace megaraid {
+namespace {
+
+using enum ComponentLogger::Output;
+using std::chrono::seconds;
+
+constexpr std::size_t piece_size = Megaraid_DownloadPlan::piece;
+constexpr std::size_t block_size = 512;
+
+void sleep(seconds time) { host::machine().sleep(time); }
+
+/// How a piece of the image is sent.
+struct Way {
+  const char* name;
+  std::vector<std::uint8_t> (*block)(std::size_t offset, std::size_t length);
+  std::size_t largest_image;  ///< which its offsets can reach
+  std::size_t unit = 1;       ///< in which they count
+};
+
+std::vector<std::uint8_t> write_buffer(std::uint8_t mode, std::size_t offset, std::size_t length) {
+  struct {
+    std::uint8_t operation, mode, buffer;
+    be24 offset, length;
+    std::uint8_t control;
+  } block{0x3B, mode, 0, static_cast<std::uint32_t>(offset), static_cast<std::uint32_t>(length), 0};
+  return bytes_of(block);
+}
+
+std::vector<std::uint8_t> download_microcode(std::size_t offset, std::size_t length) {
+  const auto byte = [](std::size_t number) { return static_cast<std::uint8_t>(number); };
+  const std::size_t first = offset / block_size, count = length / block_size;
+  return {0xA1, 0x0A, 0x06, 0x03, byte(count), byte(count >> 8), byte(first), byte(first >> 8), 0xA0, 0x92, 0x00, 0x00};
+}
+
+const Way at_once{"SCSI Write Buffer mode 0x07",
+                  [](std::size_t offset, std::size_t length) { return write_buffer(0x07, offset, length); }, 1 << 24};
+const Way for_activation{"SCSI Write Buffer mode 0x0E",
+                         [](std::size_t offset, std::size_t length) { return write_buffer(0x0E, offset, length); },
+                         1 << 24};
+const Way by_ata{"ATA passthrough mode 0x03", download_microcode, block_size << 16, block_size};
+
+class Flash {
+ public:
+  Flash(const Controller& controller, const DunmarDrive& drive, std::string_view image, ComponentLogger& logger)
+      : controller_(controller), drive_(drive), image_(bytes_in(image)), logger_(logger) {}
+
+  /// An NVMe drive has only one way to get its firmware.
+  Status FlashPDFirmware(const Way& way) const;
+
+ private:
+  bool fits(const Way& way) const;
+  Status wait_until_allowed(Megaraid_DriveInfo& info) const;
+  bool is_still_there() const;
+  Status PrepareForPDFirmwareDownload() const;
+  /// Whether the controller comes to wait for the firmware, or not to wait for it any more.
+  bool comes_to_wait(bool waiting, int questions, seconds pause) const;
+  Status download_when_prepared(const Way& way) const;
+  Status DoPDFirmwareDownload(const Way& way) const;
+  Status DoPDFirmwareDownloadNVMe() const;
+  Status activate() const;
+  Status sendEnableOfflineCmd(bool offline) const;
+  template <class Work>
+  Status while_offline(Work&& work) const;
+  Status send_logged(const char* name, ScsiCommand command) const;
+
+  const Controller& controller_;
+  const DunmarDrive& drive_;
+  const std::span<const std::uint8_t> image_;
+  ComponentLogger& logger_;
+};
+
+bool Flash::fits(const Way& way) const { return image_.size() <= way.largest_image && image_.size() % way.unit == 0; }
+
+Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
+  const auto read = [&] { return ask(controller_, MegaraidCommand::drive_info, info, drive_.device_id); };
+  Status status = read();
+  if (status != done) {
+    logger_.printf(engineering, "GetPdInfo returned rval 0x%X\n", status);
+    return refused;
+  }
+  const auto allowed = [&] { return status == done && !(info.refusals & 1); };
+  for (int repeats = 0; repeats < 6 && !allowed(); ++repeats) {
+    sleep(seconds(4));
+    status = read();
+  }
+  if (allowed()) return done;
+  logger_.printf(engineering, "Fw download is not allowed on this PD\n");
+  return refused;
+}
+
+bool Flash::is_still_there() const {
+  DunmarDrive now = drive_;
+  return read_identity(controller_, now) == done && now.model == drive_.model &&
+         now.serial_number == drive_.serial_number;
+}
+
+Status Flash::FlashPDFirmware(const Way& way) const {
+  const auto refuse = [&](const char* reason) {
+    logger_.printf(engineering, "%s\n", reason);
+    return refused;
+  };
+  Megaraid_DriveInfo info;
+  if (const Status status = wait_until_allowed(info)) return status;
+  const std::uint8_t type = info.interface >> 4;
+  const bool is_nvme = type == Megaraid_DriveInfo::nvme;
+  if (!is_nvme && type != Megaraid_DriveInfo::sas && type != Megaraid_DriveInfo::sata)
+    return refuse("Device type should be either SAS or SATA or NVMe");
+  if (!is_still_there()) return refuse("The drive doesn't answer any more, or another one is in its place");
+  if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
+  const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
+  if (status == done)
+    logger_.printf(engineering, "FW download completed successfully\n");
+  else
+    logger_.printf(engineering | terminal, "PD FW download could not be started. Error code: %u\n", status);
+  return status;
+}
+
+Status Flash::PrepareForPDFirmwareDownload() const {
+  constexpr std::pair<Status, const char*> reasons[] = {
+      {12, "DeviceId is invalid\n"},
+      {1, "FW doesn't support microcode update to multiple PDs\n"},
+      {3, "One or more input parameters is invalid\n"},
+      {0x32, "Microcode update already in progress\n"},
+      {0x40, "Simultaneous updates to multiple PDs in same array is not allowed\n"},
+      {0x20, "FW can't allocate sufficient memory - try again later\n"},
+  };
+  Megaraid_DownloadPlan plan{.pieces = static_cast<std::uint8_t>((image_.size() + piece_size - 1) / piece_size),
+                             .size = static_cast<std::uint32_t>(image_.size())};
+  const Status status = send(controller_, MegaraidCommand::prepare_drive_firmware, drive_.device_id,
+                             Direction::to_device, {reinterpret_cast<std::uint8_t*>(&plan), sizeof plan});
+  for (const auto& [code, reason] : reasons)
+    if (code == status) logger_.printf(engineering, "%s", reason);
+  return status;
+}
+
+bool Flash::comes_to_wait(bool waiting, int questions, seconds pause) const {
+  for (; questions > 0; --questions) {
+    Megaraid_ControllerInfo info;
+    const Status status = ask(controller_, MegaraidCommand::controller_info, info);
+    if (status == done && (info.activities & 1) == waiting) return true;
+    sleep(pause);
+  }
+  return false;
+}
+
+Status Flash::download_when_prepared(const Way& way) const {
+  Status status = PrepareForPDFirmwareDownload();
+  for (int attempts = 1; status != done; ++attempts) {
+    logger_.printf(engineering, "Prepare failed rval 0x%X\n", status);
+    if (attempts == 100) return status;
+    sleep(seconds(5));
+    status = PrepareForPDFirmwareDownload();
+  }
+  logger_.printf(engineering, "PrepareForPDFirmwareDownload return success\n");
+  if (!comes_to_wait(true, 10, seconds(0))) {
+    logger_.printf(engineering, "FW download bit not set. So PD FW download cant start!!!...\n");
+    return refused;
+  }
+  logger_.printf(engineering, "FW download will start now. This might take a while to complete. Please wait...\n");
+  status = DoPDFirmwareDownload(way);
+  comes_to_wait(false, 60, seconds(1));
+  return status;
+}
+
+Status Flash::DoPDFirmwareDownload(const Way& way) const {
+  for (std::size_t offset = 0; offset < image_.size(); offset += piece_size) {
+    const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
+    const Status status = send_logged(way.name, {.drive = drive_.device_id,
+                                                 .cdb = way.block(offset, piece.size()),
+                                                 .direction = Direction::to_device,
+                                                 .data = host::outgoing(piece)});
+    if (status == done) continue;
+    logger_.printf(engineering, "PD FW download failed: 0x%X\n", status);
+    return status;
+  }
+  return done;
+}
+
+Status Flash::DoPDFirmwareDownloadNVMe() const {
+  const Status status = while_offline([&] { return DoPDFirmwareDownload(for_activation); });
+  return status == done ? while_offline([&] { return activate(); }) : status;
+}
+
+Status Flash::activate() const {
+  const Status status =
+      send_logged("SCSI Write Buffer mode 0x0F",
+                  {.drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device});
+  if (status != done) return status;
+  sleep(seconds(5));
+  std::array<std::uint8_t, 96> reply{};
+  return send_logged("SCSI Inquiry", {.drive = drive_.device_id,
+                                      .cdb = {0x12, 0, 0, 0, reply.size(), 0},
+                                      .direction = Direction::from_device,
+                                      .data = reply,
+                                      .timeout = 6});
+}
+
+Status Flash::sendEnableOfflineCmd(bool offline) const {
+  const host::MustFinish either_way;
+  return send(controller_, MegaraidCommand::take_drive_offline, offline);
+}
+
+template <class Work>
+Status Flash::while_offline(Work&& work) const {
+  if (const Status status = sendEnableOfflineCmd(true)) {
+    logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
+    return status;
+  }
+  const auto bring_back = [&] {
+    const Status status = sendEnableOfflineCmd(false);
+    return status == done ? status : sendEnableOfflineCmd(false);
+  };
+  Status status;
+  try {
+    status = work();
+  } catch (...) {
+    bring_back();
+    throw;
+  }
+  const Status back = bring_back();
+  if (back != done) logger_.printf(engineering | terminal, "Disable Offline failed: 0x%X\n", back);
+  return status == done ? back : status;
+}
+
+Status Flash::send_logged(const char* name, ScsiCommand command) const {
+  std::string block;
+  for (const unsigned byte : command.cdb) {
+    char text[4];
+    std::snprintf(text, sizeof text, "%02X ", byte);
+    block += text;
+  }
+  logger_.printf(engineering, "Sending %s command to Device id: %u\nCDB :%s\n", name, command.drive, block.c_str());
+  const Status status = send(controller_, command);
+  const SenseData sense = SenseData::parse(command.sense);
+  if (status == done)
+    logger_.printf(engineering, "%s command succeeded\n\n", name);
+  else
+    logger_.printf(engineering, "%s command failed with status:: 0x%X\nSense data: %02X/%02X/%02X\n\n", name,
+                   command.status, sense.key, sense.asc, sense.ascq);
+  return status;
+}
+
+}  // namespace
+
+bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
+                    ComponentLogger& logger) {
+  const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
+  if (controller == controllers.end()) return false;
+  const std::optional<std::string> bytes = FileManager::FileHandler(image, FileManager::FileHandler::Mode::read).read();
+  if (!bytes || bytes->empty()) {
+    logger.printf(engineering, "Invalid firmware fileName:%s\n", image.c_str());
+    return false;
+  }
+  const host::Asking asked(in_words(*controller));
+  logger.printf(engineering, "\nFlashing the drive %s in progress...\n", drive.getid().c_str());
+  const Flash flash(*controller, drive, *bytes, logger);
+  Status status = flash.FlashPDFirmware(at_once);
+  if (status != done && drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA)
+    status = flash.FlashPDFirmware(by_ata);
+  read_identity(*controller, drive);
+  return status == done;
+}
+
+}  // namespace megaraid

@@ -1,0 +1,201 @@
+#include "engine/megaraid/drives.hpp"
+
+#include <algorithm>
+
+#include "base/text.hpp"
+#include "engine/runtime/extensions.hpp"
+
+namespace megaraid {
+namespace {
+
+using enum ComponentLogger::Output;
+
+/// Those that are there, whatever the controller counted.
+template <class List>
+auto entries_of(const List& list) {
+  return std::span(list.entries).first(std::min<std::size_t>(list.count, std::size(list.entries)));
+}
+
+/// Without the blanks in it.
+template <std::size_t Width>
+std::string CleanUnwantedData(const char (&field)[Width]) {
+  std::string text(field_text(field));
+  std::erase_if(text, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
+  return text;
+}
+
+std::string GetPDStateString(std::uint16_t state) {
+  switch (state) {
+    case 0x00: return std::string(names::ATTR_VALUE_STATE_UNCONFIGURED_GOOD);
+    case 0x01: return std::string(names::ATTR_VALUE_STATE_UNCONFIGURED_BAD);
+    case 0x02: return std::string(names::ATTR_VALUE_STATE_HOT_SPARE);
+    case 0x10: return std::string(names::ATTR_VALUE_STATE_OFFLINE);
+    case 0x11: return std::string(names::ATTR_VALUE_STATE_FAILED);
+    case 0x14: return std::string(names::ATTR_VALUE_STATE_REBUILD);
+    case 0x18: return std::string(names::ATTR_VALUE_STATE_ONLINE);
+    case 0x20: return std::string(names::ATTR_VALUE_STATE_COPYBACK);
+    case 0x40: return std::string(names::ATTR_VALUE_STATE_JBOD);
+    default: return std::string(names::ATTR_VALUE_STATE_UNDEFINED) + " : 0x" + Extensions::Number::toHex(state, true);
+  }
+}
+
+std::string_view GetPDInterface(std::uint8_t type) {
+  constexpr std::string_view texts[] = {names::ATTR_VALUE_INTERFACE_UNKOWN,    names::ATTR_VALUE_INTERFACE_SCSI,
+                                        names::ATTR_VALUE_INTERFACE_SAS,       names::ATTR_VALUE_INTERFACE_SATA,
+                                        names::ATTR_VALUE_INTERFACE_UNKOWN_FC, names::ATTR_VALUE_INTERFACE_NVME};
+  return type < std::size(texts) ? texts[type] : names::ATTR_VALUE_INTERFACE_NOT_DEFINED;
+}
+
+/// By its logical drives and its battery. Unknown where one of them doesn't tell.
+std::string_view GetCtrlHealthStatus(const Controller& controller, ComponentLogger& logger) {
+  const auto unknown = [&](Status status) {
+    logger.printf(engineering, "GetCtrlHealthStatus: ProcessLibCommandCall failed!! rval 0x%X and Ctrl Num:%u\n",
+                  status, controller.id);
+    return names::ATTR_VALUE_STATUS_UNKNOWN;
+  };
+  Megaraid_LogicalDriveList list;
+  if (const Status status = ask(controller, MegaraidCommand::logical_drive_list, list))
+    logger.printf(engineering, "GetLDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
+  bool caches = true;
+  for (const auto& entry : entries_of(list)) {
+    Megaraid_LogicalDriveInfo drive;
+    if (const Status status = ask(controller, MegaraidCommand::logical_drive_info, drive, entry.target))
+      return unknown(status);
+    constexpr std::uint8_t optimal = 3, writes_later = 1, writes_later_in_any_case = 1 << 4;
+    if (drive.state != optimal) return names::ATTR_VALUE_STATUS_NEED_ATTENTION;
+    caches = !(drive.wantedCache & (writes_later | writes_later_in_any_case)) || drive.cache & writes_later;
+    if (!caches) break;
+  }
+  if (!caches) logger.printf(engineering, "Controller Write cache Disabled ......\n");
+  Megaraid_BatteryStatus battery;
+  if (const Status status = ask(controller, MegaraidCommand::battery_status, battery)) return unknown(status);
+  constexpr std::uint32_t faults = 0b1000'0000'0110'0000'1111;
+  if (caches || !(battery.status & faults)) return names::ATTR_VALUE_STATUS_OPTIMAL;
+  logger.printf(engineering, "Controller needs attention!!!!!\n");
+  return names::ATTR_VALUE_STATUS_NEED_ATTENTION;
+}
+
+std::string driver_version(const Controller& controller) {
+  if (controller.driver == software_raid_driver) {
+    Megaraid_SoftwareRaidVersion version;
+    ask(controller, MegaraidCommand::software_raid_version, version);
+    return std::string(field_text(version.version));
+  }
+  const std::optional<Megaraid_DriverVersion> version = controller.road->driver_version();
+  return version ? std::string(field_text(version->version)) : "";
+}
+
+DunmarController describe(const Controller& controller, const Megaraid_ControllerInfo& info, ComponentLogger& logger) {
+  constexpr std::size_t longest_serial_number = 16;
+  DunmarController record{.id = controller.id,
+                          .model = std::string(field_text(info.product)),
+                          .serial_number = std::string(field_text(info.serialNumber).substr(0, longest_serial_number)),
+                          .health = std::string(GetCtrlHealthStatus(controller, logger)),
+                          .driver_name = std::string(controller.driver),
+                          .driver_version = driver_version(controller)};
+  Megaraid_HostInfo host;
+  if (const Status status = ask(controller, MegaraidCommand::host_info, host))
+    logger.printf(engineering, "GetCtrlHostInfo: ProcessLibCommandCall failed!! rval 0x%X\n", status);
+  record.pci_slot = host.slot;
+  return record;
+}
+
+void take(const Megaraid_DriveInfo::Inquiry& inquiry, DunmarDrive& drive) {
+  drive.model = CleanUnwantedData(inquiry.product);
+  drive.firmware = CleanUnwantedData(inquiry.revision);
+  drive.serial_number = CleanUnwantedData(inquiry.serialNumber);
+}
+
+/// What the controller knows of the drive. Who an NVMe drive is, it tells itself.
+void describe(const Megaraid_DriveInfo& info, DunmarDrive& drive) {
+  const std::uint8_t type = info.interface >> 4;
+  drive.interface_type = GetPDInterface(type);
+  if (type != Megaraid_DriveInfo::nvme) take(info.inquiry, drive);
+  drive.state = GetPDStateString(info.state);
+  constexpr std::size_t size_width = 20;
+  drive.size = std::to_string(info.blocks * info.blockSize >> 20);
+  drive.size.resize(std::max(drive.size.size(), size_width), ' ');
+
+  const bool is_sas = type == Megaraid_DriveInfo::sas;
+  if (is_sas || type == Megaraid_DriveInfo::sata) drive.wwid.assign(info.name, sizeof info.name);
+  if (is_sas) drive.wwid.append(info.secondName, sizeof info.secondName);
+  drive.wwid.resize(std::min(drive.wwid.find('\0'), drive.wwid.size()));
+  std::ranges::replace_if(
+      drive.wwid, [](char c) { return c < ' ' || c > '~'; }, '?');
+}
+
+}  // namespace
+
+std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger) {
+  Found found = find_controllers();
+  if (found.status != done)
+    logger.printf(summary | engineering,
+                  "Driver doesn't support 64 bit application, please update the driver.\n"
+                  "InitLib failed for MegaRAID SAS Controller!! rval 0x%X\n",
+                  found.status);
+  if (found.controllers.empty()) logger.printf(engineering, "No MegaRaid Controllers found\n");
+  return std::move(found.controllers);
+}
+
+Status read_identity(const Controller& controller, DunmarDrive& drive) {
+  if (drive.interface_type != names::ATTR_VALUE_INTERFACE_NVME) {
+    Megaraid_DriveInfo info;
+    const Status status = ask(controller, MegaraidCommand::drive_info, info, drive.device_id);
+    take(info.inquiry, drive);
+    return status;
+  }
+  NvmeControllerData data;
+  if (const Status status = identify(controller, drive.device_id, data)) return status;
+  drive.model = CleanUnwantedData(data.model);
+  drive.firmware = CleanUnwantedData(data.firmware);
+  drive.serial_number = CleanUnwantedData(data.serialNumber);
+  drive.activates_without_reset = data.firmwareUpdates & 1 << 4;
+  return done;
+}
+
+std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger) {
+  std::vector<DunmarDrive> drives;
+  for (const Controller& controller : controllers) {
+    const host::Asking asked(in_words(controller));
+    Megaraid_DriveList list;
+    ask(controller, MegaraidCommand::drive_list, list);
+    Megaraid_ControllerInfo info;
+    if (const Status status = ask(controller, MegaraidCommand::controller_info, info)) {
+      logger.printf(engineering, "GetCtrlInfoFunc: ProcessLibCommandCall failed!! rval 0x%X\n", status);
+      break;
+    }
+    const DunmarController record = describe(controller, info, logger);
+    for (const auto& entry : entries_of(list)) {
+      if (entry.drive == entry.enclosure) continue;  // the enclosure itself
+      DunmarDrive& drive = drives.emplace_back();
+      drive.controller = record;
+      drive.slot = entry.slot;
+      drive.device_id = entry.drive;
+      drive.enclosure_id = entry.enclosure;
+      Megaraid_DriveInfo drive_info;
+      Status status = ask(controller, MegaraidCommand::drive_info, drive_info, drive.device_id);
+      describe(drive_info, drive);
+      if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME) status = read_identity(controller, drive);
+      if (status != done)
+        logger.printf(engineering, "%s: GetPDInfo : ProcessLibCommandCall failed; rval =%u\n", drive.title().c_str(),
+                      status);
+    }
+  }
+  return drives;
+}
+
+std::string printDunmarTree(const std::vector<DunmarDrive>& drives) {
+  const std::string rule = "\t" + std::string(61, '=') + "\n";
+  std::string text;
+  for (const DunmarDrive& drive : drives) {
+    const DunmarController& controller = drive.controller;
+    text += "\n" + rule + "\n" + rule + "\t " + controller.model + " in slot " + std::to_string(controller.pci_slot) +
+            "\n\t\tModel:\t\t\t\t" + controller.model + "\n\t\tID:\t\t\t\t" + std::to_string(controller.id) +
+            "\n\t\tSerial:\t\t\t\t" + controller.serial_number + "\n\t\tStatus:\t\t\t" + controller.health +
+            "\n\t\tDriver:\t\t\t\t" + controller.driver_name + "(" + controller.driver_version + ")\n" +
+            drive.getDrivedata() + rule;
+  }
+  return text;
+}
+
+}  // namespace megaraid

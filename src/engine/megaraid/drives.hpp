@@ -1,0 +1,30 @@
+// The drives behind MegaRAID controllers: what the installer lists, logs and flashes.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/direct/direct_drive.hpp"
+#include "engine/megaraid/controller.hpp"
+#include "engine/runtime/component_logger.hpp"
+
+namespace megaraid {
+
+/// Finds the controllers, and says in the log what came of it.
+std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger);
+
+/// The drives of all controllers up to one that doesn't tell what it is.
+std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger);
+
+/// The drives with their controllers, for a log.
+std::string printDunmarTree(const std::vector<DunmarDrive>& drives);
+
+/// Has the drive tell its model, serial number and firmware. Where that fails, nothing is known of it any more, but an
+/// NVMe drive keeps what was known.
+Status read_identity(const Controller& controller, DunmarDrive& drive);
+
+/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it.
+bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
+                    ComponentLogger& logger);
+
+}  // namespace megaraid

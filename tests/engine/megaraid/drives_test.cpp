@@ -1,0 +1,163 @@
+// What is known of the drives behind MegaRAID controllers, and how they get their firmware.
+#include "engine/megaraid/drives.hpp"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "simulator/firmware.hpp"
+#include "simulator/megaraid_controller.hpp"
+#include "tests/support/machine.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+using simulator::Fault;
+using simulator::Passage;
+using namespace megaraid;
+
+namespace {
+
+class Drives : public testing::Test {
+ protected:
+  std::vector<DunmarDrive> find() {
+    controllers = initalizeMegaRaid(logger);
+    return PopulateList(controllers, logger);
+  }
+  bool flash(DunmarDrive& drive, const std::string& kind, std::size_t size) {
+    const simulator::Bytes image = simulator::firmware_image(kind, "NEW1", size);
+    std::ofstream(folder / "image", std::ios::binary)
+        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+    return runDunmarFlash(controllers, drive, folder / "image", logger);
+  }
+  std::string log() { return logger.verboseLog().readBuffer(); }
+
+  const TemporaryFolder folder;
+  std::ostringstream terminal;
+  ComponentLogger logger{terminal, terminal};
+  std::vector<Controller> controllers;
+};
+
+TEST_F(Drives, TellWhoTheyAre) {
+  const Machine machine{"megaraid-controller serial=12345678901234567890 model=\"Raid 1\"",
+                        "sas-drive model=\"ST 1000NM 0033\" serial=S1 size=900", "sata-drive state=failed serial=S2",
+                        "nvme-drive on=megaraid-controller serial=S3 activation=by-reset"};
+  const std::vector<DunmarDrive> drives = find();
+  EXPECT_EQ(printDunmarTree({drives.at(0)}),
+            "\n\t=============================================================\n"
+            "\n\t=============================================================\n"
+            "\t Raid 1 in slot 1\n\t\tModel:\t\t\t\tRaid 1\n\t\tID:\t\t\t\t0\n\t\tSerial:\t\t\t\t1234567890123456\n"
+            "\t\tStatus:\t\t\tATTR_VALUE_STATUS_OPTIMAL\n\t\tDriver:\t\t\t\tlsi_mr3(7.720.04.00)\n"
+            "\t\tDrive 0:252:0(Raid 1 in Slot 1)\n\t\t\tID:\t\t\t\t\tMC:1234567890123456,PD:0:252:0\n"
+            "\t\t\tWWID:\t\t\t\t\t\n\t\t\tModel:\t\t\t\t\tST1000NM0033\n\t\t\tType:\t\t\t\t\tATTR_VALUE_INTERFACE_SAS\n"
+            "\t\t\tFirmware:\t\t\t\tSA01\n\t\t\tSerial:\t\t\t\t\tS1\n\t\t\tPending Firmware:\t\t\tN/A\n"
+            "\t\t\tVendor:\t\t\t\t\tQNV\n\t\t\tDrive Size:\t\t\t\t858306              (MB)\n"
+            "\t\t\tStatus:\t\t\t\t\tATTR_VALUE_STATE_JBOD\n\t\t\tEID:\t\t\t\t\t252\n\t\t\tEID slot:\t\t\t\t0\n"
+            "\t\t\tDrive ID:\t\t\t\t10\n\t\t\tController:\t\t\t\tRaid 1 in slot 1\n"
+            "\t=============================================================\n");
+  EXPECT_EQ(drives.at(1).state, names::ATTR_VALUE_STATE_FAILED);
+  EXPECT_EQ(drives.at(1).interface_type, names::ATTR_VALUE_INTERFACE_SATA);
+  EXPECT_EQ(drives.at(2).serial_number + drives.at(2).model + drives.at(2).firmware, "S3NVME800SN01");
+  EXPECT_NE(drives.at(2).getDrivedata().find("FRMW:\t\t\t\t0\n"), std::string::npos);
+}
+
+/// The health of a controller, by what it says of a logical drive and its battery.
+TEST_F(Drives, KnowTheHealthOfTheirController) {
+  constexpr std::uint8_t write_back = 1, always_write_back = 1 << 4, optimal = 3, degraded = 2;
+  constexpr std::uint32_t missing = 1 << 3, charged = 1 << 5;
+  const struct {
+    Megaraid_LogicalDriveInfo drive;
+    std::uint32_t battery;
+    std::string_view health;
+  } cases[] = {
+      {{.wantedCache = write_back, .cache = write_back, .state = optimal}, missing, names::ATTR_VALUE_STATUS_OPTIMAL},
+      {{.wantedCache = write_back, .state = optimal}, charged, names::ATTR_VALUE_STATUS_OPTIMAL},
+      {{.wantedCache = write_back, .state = optimal}, missing, names::ATTR_VALUE_STATUS_NEED_ATTENTION},
+      {{.wantedCache = always_write_back, .state = optimal}, missing, names::ATTR_VALUE_STATUS_NEED_ATTENTION},
+      {{.state = optimal}, missing, names::ATTR_VALUE_STATUS_OPTIMAL},
+      {{.state = degraded}, charged, names::ATTR_VALUE_STATUS_NEED_ATTENTION},
+  };
+  for (const auto& [drive, battery, health] : cases) {
+    const Machine machine{"megaraid-controller\nsas-drive"};
+    const auto answer = [&](MegaraidCommand question, const auto& reply) {
+      machine->traffic.answer(simulator::megaraid(question), {bytes_of(reply)});
+    };
+    answer(MegaraidCommand::logical_drive_list, Megaraid_LogicalDriveList{.count = 1});
+    answer(MegaraidCommand::logical_drive_info, drive);
+    answer(MegaraidCommand::battery_status, Megaraid_BatteryStatus{.status = battery});
+    EXPECT_EQ(find().at(0).controller.health, health);
+    machine->traffic.disturb(Fault::failed, simulator::megaraid(MegaraidCommand::logical_drive_info));
+    EXPECT_EQ(find().at(0).controller.health, names::ATTR_VALUE_STATUS_UNKNOWN);
+  }
+}
+
+TEST_F(Drives, AreNoMoreThanAListCanHold) {
+  const Machine machine{"megaraid-controller\nsas-drive"};
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::drive_list),
+                          {bytes_of(Megaraid_DriveList{.count = 0xFFFFFFFF, .entries = {{.drive = 1}}})});
+  EXPECT_EQ(find().size(), 1);
+}
+
+TEST_F(Drives, GetTheirFirmwareInPieces) {
+  const Machine machine{"megaraid-controller\nsas-drive"};
+  std::vector<DunmarDrive> drives = find();
+  EXPECT_TRUE(flash(drives.at(0), "sas-drive", 100'000)) << log();
+  EXPECT_EQ(drives[0].firmware, "NEW1");
+  std::vector<Passage> pieces;
+  for (const Passage& passage : machine->traffic.log())
+    if (simulator::scsi(0x3B)(passage)) pieces.push_back(passage);
+  ASSERT_EQ(pieces.size(), 4);
+  EXPECT_EQ(pieces[1].block, (simulator::Bytes{0x3B, 7, 0, 0, 0x80, 0, 0, 0x80, 0, 0}));
+  EXPECT_EQ(pieces[3].sent, 100'000 - 3 * 32768);
+}
+
+/// An ATA command counts in blocks, and takes over where the other failed.
+TEST_F(Drives, GetTheirFirmwareByAtaCommandsWhereOthersFail) {
+  for (const std::size_t size : {100 * 1024, 17 << 20, 100'000}) {
+    const Machine machine{"megaraid-controller\nsata-drive"};
+    std::vector<DunmarDrive> drives = find();
+    machine->traffic.disturb(Fault::failed, simulator::scsi(0x3B), 1000);
+    const bool is_whole_blocks = size % 512 == 0;
+    EXPECT_EQ(flash(drives.at(0), "sata-drive", size), is_whole_blocks) << log();
+    const std::vector<Passage> sent = machine->traffic.log();
+    EXPECT_EQ(std::ranges::any_of(sent, simulator::ata(0x92)), is_whole_blocks);
+    EXPECT_EQ(std::ranges::any_of(sent, simulator::scsi(0x3B)), size < 1 << 24) << "its offsets have 24 bits";
+  }
+}
+
+TEST_F(Drives, GetNoFirmwareThatTheyCannotTakeNow) {
+  const auto forbid = [](Megaraid_DriveInfo& info) { info.refusals = 1; };
+  const auto change_type = [](Megaraid_DriveInfo& info) { info.interface = 4 << 4; };
+  const auto exchange = [](Megaraid_DriveInfo& info) { info.inquiry.serialNumber[0] = 'X'; };
+  const struct {
+    std::function<void(Megaraid_DriveInfo&)> event;
+    const char* reason;
+  } cases[] = {{forbid, "Fw download is not allowed on this PD\n"},
+               {change_type, "Device type should be either SAS or SATA or NVMe\n"},
+               {exchange, "another one is in its place\n"}};
+  for (const auto& [event, reason] : cases) {
+    const Machine machine{"megaraid-controller\nsas-drive"};
+    std::vector<DunmarDrive> drives = find();
+    machine->device<simulator::MegaraidController>("megaraid-controller").tells = event;
+    EXPECT_FALSE(flash(drives.at(0), "sas-drive", 1024));
+    EXPECT_NE(log().find(reason), std::string::npos) << log();
+    EXPECT_TRUE(
+        std::ranges::none_of(machine->traffic.log(), simulator::megaraid(MegaraidCommand::prepare_drive_firmware)));
+  }
+
+  const Machine machine{"megaraid-controller\nsas-drive"};
+  std::vector<DunmarDrive> drives = find();
+  machine->device<simulator::MegaraidController>("megaraid-controller").tells = [times = 3](auto& info) mutable {
+    info.refusals = --times > 0;
+  };
+  EXPECT_TRUE(flash(drives.at(0), "sas-drive", 1024)) << log();
+}
+
+/// A controller that never waits for the firmware gets none.
+TEST_F(Drives, GetNoFirmwareThatTheirControllerDoesNotWaitFor) {
+  const Machine machine{"megaraid-controller\nsas-drive"};
+  std::vector<DunmarDrive> drives = find();
+  machine->traffic.disturb(Fault::ignored, simulator::megaraid(MegaraidCommand::prepare_drive_firmware));
+  EXPECT_FALSE(flash(drives.at(0), "sas-drive", 1024));
+  EXPECT_TRUE(std::ranges::none_of(machine->traffic.log(), simulator::scsi(0x3B)));
+}
+
+}  // namespace

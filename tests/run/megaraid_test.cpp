@@ -1,0 +1,165 @@
+// Whole runs of a package for drives behind MegaRAID controllers.
+#include "engine/runtime/component_main.hpp"
+#include "simulator/megaraid_controller.hpp"
+#include "tests/run/drive_package.hpp"
+
+namespace {
+
+using simulator::Fault;
+using simulator::MegaraidController;
+using simulator::Passage;
+
+struct Way {
+  std::string driver, drive;
+  bool at_once = true;
+
+  std::string kind() const { return drive.substr(0, drive.find(' ')); }
+  std::string host() const {
+    return "megaraid-controller serial=MC7 driver=" + driver + "\n" + drive + " model=MR900 firmware=MR01 serial=D1";
+  }
+  friend std::ostream& operator<<(std::ostream& stream, const Way& way) {
+    return stream << way.driver << ", " << way.drive;
+  }
+};
+
+const Way ways[] = {
+    {"native", "sas-drive"},
+    {"native", "sas-drive activation=by-reset", false},
+    {"native", "sata-drive"},
+    {"native", "nvme-drive on=megaraid-controller"},
+    {"native", "nvme-drive on=megaraid-controller activation=by-reset", false},
+    {"legacy", "sas-drive"},
+    {"legacy", "sata-drive"},
+    {"legacy", "nvme-drive on=megaraid-controller"},
+    {"legacy-perc9", "sas-drive"},
+    {"software-raid", "sata-drive"},
+};
+
+class MegaraidPackage : public DrivePackage {
+ protected:
+  MegaraidPackage() : DrivePackage("megaraid-drive") {}
+
+  void put_image(const simulator::Bytes& image) const {
+    std::ofstream(folder / "megaraid-drive.bin", std::ios::binary)
+        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  }
+  void put_image_for(const Way& way, std::size_t size = 100 * 1024) const {
+    put_image(simulator::firmware_image(way.kind(), "MR02", size));
+  }
+  static std::string running(const Machine& machine, const Way& way) {
+    return machine->device(way.kind()).declaration().get("firmware", "");
+  }
+  std::string log() const {
+    std::ostringstream text;
+    for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+      if (file.path().extension() == ".log") text << std::ifstream(file.path()).rdbuf();
+    return text.str();
+  }
+};
+
+class MegaraidFlash : public MegaraidPackage, public testing::WithParamInterface<Way> {};
+
+TEST_P(MegaraidFlash, EndsWithTheNewFirmware) {
+  const Way& way = GetParam();
+  for (const std::size_t size : {32768, 1024 * 1024}) {
+    put_image_for(way, size);
+    const Machine machine{way.host()};
+    EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
+    EXPECT_EQ(running(machine, way), way.at_once ? "MR02" : "MR01");
+    machine->reboot();
+    EXPECT_EQ(running(machine, way), "MR02");
+    EXPECT_EQ(run({"--silent"}), 2) << output;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, MegaraidFlash, testing::ValuesIn(ways));
+
+TEST_F(MegaraidPackage, IsOfferedForItsDrives) {
+  const Machine machine{"controller\nsas-drive\nmegaraid-controller serial=MC7\nsas-drive",
+                        "sas-drive model=\"MR 900\" firmware=MR01 serial=D1"};
+  EXPECT_EQ(run({"--inventory"}), 3) << output;
+  EXPECT_NE(output.find("MR900"), std::string::npos) << output;
+  EXPECT_NE(output.find("Drive 0:252:1(MegaRAID 8i in Slot 2)"), std::string::npos) << output;
+
+  EXPECT_EQ(run({"-z", folder / "devices.xml"}), 3) << output;
+  std::ostringstream text;
+  text << std::ifstream(folder / "devices.xml").rdbuf();
+  const std::string file = text.str();
+  EXPECT_NE(file.find("id=\"MC:MC7,PD:0:252:1\""), std::string::npos) << file;
+  EXPECT_EQ(file.find("<device id"), file.rfind("<device id")) << file;
+}
+
+/// The run says who doesn't answer, and which flash it doesn't know the end of.
+TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.0005}).run(count, words);
+  };
+  const struct {
+    simulator::Match silent;
+    const char* message;
+  } cases[] = {
+      {simulator::megaraid(MegaraidCommand::drive_list),
+       "Nothing was flashed: the MegaRAID controller 0 doesn't answer"},
+      {simulator::scsi(0x3B),
+       "The flash of Drive 0:252:1(MegaRAID 8i in Slot 1) isn't confirmed: the MegaRAID controller 0 stopped "
+       "answering"},
+  };
+  for (const auto& [silent, message] : cases) {
+    const Machine machine{
+        "megaraid-controller\nsas-drive model=MR900 firmware=MR01\nsas-drive model=MR900 firmware=MR01"};
+    machine->traffic.disturb(Fault::unanswered, silent);
+    EXPECT_EQ(call_package(impatient, folder.path(), {"--silent"}, output), 6) << output;
+    EXPECT_NE(log().find(message), std::string::npos) << log();
+  }
+}
+
+class MegaraidFaults : public MegaraidPackage, public testing::WithParamInterface<std::tuple<Way, Fault>> {
+ protected:
+  /// Of the commands like this one those from that number on go wrong, so many times.
+  void run_with_fault(const Passage& command, std::size_t from, unsigned times);
+};
+
+void MegaraidFaults::run_with_fault(const Passage& command, std::size_t from, unsigned times) {
+  const auto& [way, fault] = GetParam();
+  const Machine machine{way.host()};
+  std::size_t sent = 0;
+  bool is_over = false;
+  machine->traffic.disturb(
+      fault, [&](const Passage& passage) { return sent++ >= from && !is_over && passage.block == command.block; },
+      times);
+  const int status = run({"--silent"});
+  is_over = true;
+  std::ostringstream text;
+  text << command << "\nfrom " << from << " on, " << times << " times, status " << status << ", runs "
+       << running(machine, way) << "\n"
+       << output;
+  SCOPED_TRACE(text.str());
+  EXPECT_NE(status, 2);
+  EXPECT_TRUE(status != 0 || running(machine, way) == "MR02");
+  const bool is_deaf = times != 1 || fault == Fault::ignored,
+             is_switch = simulator::megaraid(MegaraidCommand::take_drive_offline)(command);
+  EXPECT_TRUE((is_deaf && is_switch) || !machine->device<MegaraidController>("megaraid-controller").is_drive_offline());
+  machine->reboot();
+  EXPECT_LT(run({"--silent"}), 3) << output;
+  machine->reboot();
+  EXPECT_EQ(running(machine, way), "MR02");
+}
+
+TEST_P(MegaraidFaults, ClaimNothingThatTheDriveDoesNotHold) {
+  const auto& [way, fault] = GetParam();
+  put_image_for(way);
+  const Machine machine{way.host()};
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  const std::vector<Passage> log = machine->traffic.log();
+  for (std::size_t i = 0; i < log.size(); ++i) {
+    run_with_fault(log[i], i, 1);
+    run_with_fault(log[i], i, 100000);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, MegaraidFaults,
+                         testing::Combine(testing::Values(ways[0], ways[2], ways[3], ways[5]),
+                                          testing::Values(Fault::refused, Fault::timed_out, Fault::failed, Fault::busy,
+                                                          Fault::cut_short, Fault::nonsense, Fault::ignored)));
+
+}  // namespace
