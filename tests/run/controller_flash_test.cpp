@@ -8,21 +8,12 @@
 #include "engine/hal/storage_api_extension.hpp"
 #include "engine/installer/run_files.hpp"
 #include "simulator/kestro_array.hpp"
+#include "tests/support/impatient.hpp"
 #include "tests/support/machine.hpp"
 
 using namespace KestroComponent;
 
 namespace {
-
-/// Gives its thread up when so many calls have returned.
-struct Impatient : host::Watch {
-  explicit Impatient(int calls) : calls_left(calls) {}
-  void call_begins(std::string_view, std::chrono::milliseconds) override {}
-  void call_returned() override { --calls_left; }
-  bool abandoned() const override { return calls_left <= 0; }
-
-  int calls_left;
-};
 
 /// A controller that the engine has found and is about to flash.
 struct Found {

@@ -74,9 +74,10 @@ TEST_P(MegaraidFlash, EndsWithTheNewFirmware) {
 
 INSTANTIATE_TEST_SUITE_P(Way, MegaraidFlash, testing::ValuesIn(ways));
 
+/// Once, though the host sees the drive behind an adapter too.
 TEST_F(MegaraidPackage, IsOfferedForItsDrives) {
   const Machine machine{"controller\nsas-drive\nmegaraid-controller serial=MC7\nsas-drive",
-                        "sas-drive model=\"MR 900\" firmware=MR01 serial=D1"};
+                        "host-bus-adapter\nsas-drive model=MR900 firmware=MR01 also-on=megaraid-controller"};
   EXPECT_EQ(run({"--inventory"}), 3) << output;
   EXPECT_NE(output.find("MR900"), std::string::npos) << output;
   EXPECT_NE(output.find("Drive 0:252:1(MegaRAID 8i in Slot 2)"), std::string::npos) << output;

@@ -61,6 +61,7 @@ void add(std::vector<Controller>& controllers, const Megaraid_Adapter& adapter, 
 }
 
 void add_behind(const OlderDriver& driver, std::vector<Controller>& controllers) {
+  const host::Asking asked("the driver " + std::string(driver.name));
   auto node = host::machine().open_node(driver.node, host::Access::read).item;
   if (!node) return;
   const auto road = std::make_shared<const NodeRoad>(std::move(node), driver.command);
@@ -70,6 +71,7 @@ void add_behind(const OlderDriver& driver, std::vector<Controller>& controllers)
 
 /// Fails when the driver has controllers and is too old to serve this program.
 Status add_behind_native_driver(std::vector<Controller>& controllers) {
+  const host::Asking asked("the native MegaRAID driver");
   constexpr std::uint32_t most_numbers = 1024;
   struct Kind {
     std::uint8_t major;

@@ -129,11 +129,13 @@ void describe(const Megaraid_DriveInfo& info, DunmarDrive& drive) {
 std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger) {
   Found found = find_controllers();
   if (found.status != done)
-    logger.printf(summary | engineering,
-                  "Driver doesn't support 64 bit application, please update the driver.\n"
-                  "InitLib failed for MegaRAID SAS Controller!! rval 0x%X\n",
-                  found.status);
-  if (found.controllers.empty()) logger.printf(engineering, "No MegaRaid Controllers found\n");
+    logger.printf(summary | engineering, "Driver doesn't support 64 bit application, please update the driver.\n");
+  if (!found.controllers.empty())
+    logger.printf(engineering, "Successfully intitalzied the MegaRaid Controllers\n");
+  else if (found.status != done)
+    logger.printf(engineering, "InitLib failed for MegaRAID SAS Controller!! rval 0x%X\n", found.status);
+  else
+    logger.printf(engineering, "No MegaRaid Controllers found\n");
   return std::move(found.controllers);
 }
 
@@ -158,7 +160,8 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
   for (const Controller& controller : controllers) {
     const host::Asking asked(in_words(controller));
     Megaraid_DriveList list;
-    ask(controller, MegaraidCommand::drive_list, list);
+    if (const Status status = ask(controller, MegaraidCommand::drive_list, list))
+      logger.printf(engineering, "GetPDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
     Megaraid_ControllerInfo info;
     if (const Status status = ask(controller, MegaraidCommand::controller_info, info)) {
       logger.printf(engineering, "GetCtrlInfoFunc: ProcessLibCommandCall failed!! rval 0x%X\n", status);
@@ -181,6 +184,8 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
                       status);
     }
   }
+  if (drives.empty() && !controllers.empty())
+    logger.printf(engineering, "Failed to inatialize the Drives under MegaRaid Controllers\n");
   return drives;
 }
 

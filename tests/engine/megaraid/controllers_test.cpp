@@ -49,8 +49,11 @@ TEST(MegaraidCommand, SaysWhyItFailed) {
     unsigned times;
     Status native, older;
   } cases[] = {
-      {Fault::refused, 1, unfinished, not_sent}, {Fault::timed_out, 1, unfinished, unfinished}, {Fault::failed, 1, 2, 2},
-      {Fault::busy, 2, done, not_sent},        {Fault::busy, 3, unfinished, not_sent},
+      {Fault::refused, 1, unfinished, not_sent},
+      {Fault::timed_out, 1, unfinished, unfinished},
+      {Fault::failed, 1, 2, 2},
+      {Fault::busy, 2, done, not_sent},
+      {Fault::busy, 3, unfinished, not_sent},
   };
   for (const auto& [fault, times, native, older] : cases)
     for (const bool is_native : {true, false}) {

@@ -7,6 +7,7 @@
 
 #include "simulator/firmware.hpp"
 #include "simulator/megaraid_controller.hpp"
+#include "tests/support/impatient.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -158,6 +159,24 @@ TEST_F(Drives, GetNoFirmwareThatTheirControllerDoesNotWaitFor) {
   machine->traffic.disturb(Fault::ignored, simulator::megaraid(MegaraidCommand::prepare_drive_firmware));
   EXPECT_FALSE(flash(drives.at(0), "sas-drive", 1024));
   EXPECT_TRUE(std::ranges::none_of(machine->traffic.log(), simulator::scsi(0x3B)));
+}
+
+/// Whenever the flash is given up, no NVMe drive stays offline.
+TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
+  bool given_up = true;
+  for (int calls = 1; given_up; ++calls) {
+    SCOPED_TRACE(calls);
+    const Machine machine{"megaraid-controller\nnvme-drive on=megaraid-controller"};
+    std::vector<DunmarDrive> drives = find();
+    Impatient watch(calls);
+    try {
+      const host::Watched thread(watch);
+      given_up = !flash(drives.at(0), "nvme-drive", 40000);
+      EXPECT_FALSE(given_up) << log();
+    } catch (const host::Abandoned&) {
+    }
+    EXPECT_FALSE(machine->device<simulator::MegaraidController>("megaraid-controller").is_drive_offline());
+  }
 }
 
 }  // namespace
