@@ -71,7 +71,7 @@ Status send(const Controller& controller, MegaraidCommand command, std::uint32_t
 
 Status send(const Controller& controller, ScsiCommand& command) {
   Megaraid_ScsiPart part{};
-  if (command.drive > 0xFF || command.cdb.size() > sizeof part.cdb) return refused;
+  if (command.drive > ScsiCommand::last_drive || command.cdb.size() > sizeof part.cdb) return refused;
   Megaraid_Frame frame{.kind = Megaraid_Frame::scsi,
                        .drive = command.drive,
                        .cdbLength = static_cast<std::uint8_t>(command.cdb.size()),

@@ -52,6 +52,8 @@ Status ask(const Controller& controller, MegaraidCommand question, Reply& reply,
 
 /// A command for a drive, and the drive's word.
 struct ScsiCommand {
+  static constexpr std::uint16_t last_drive = 0xFF;  ///< that can be reached
+
   std::uint16_t drive;
   std::vector<std::uint8_t> cdb;  ///< at most 16 bytes
   Direction direction = Direction::none;

@@ -78,7 +78,10 @@ class Flash {
   ComponentLogger& logger_;
 };
 
-bool Flash::fits(const Way& way) const { return image_.size() <= way.largest_image && image_.size() % way.unit == 0; }
+bool Flash::fits(const Way& way) const {
+  return drive_.device_id <= ScsiCommand::last_drive && image_.size() <= way.largest_image &&
+         image_.size() % way.unit == 0;
+}
 
 Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   const auto read = [&] { return ask(controller_, MegaraidCommand::drive_info, info, drive_.device_id); };
@@ -209,19 +212,17 @@ Status Flash::sendEnableOfflineCmd(bool offline) const {
   return send(controller_, MegaraidCommand::take_drive_offline, offline);
 }
 
+/// The drive is brought back even if it couldn't be taken offline: a command that nobody confirms may have done it.
 template <class Work>
 Status Flash::while_offline(Work&& work) const {
-  if (const Status status = sendEnableOfflineCmd(true)) {
-    logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
-    return status;
-  }
   const auto bring_back = [&] {
     const Status status = sendEnableOfflineCmd(false);
     return status == done ? status : sendEnableOfflineCmd(false);
   };
-  Status status;
+  Status status = sendEnableOfflineCmd(true);
+  if (status != done) logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
   try {
-    status = work();
+    if (status == done) status = work();
   } catch (...) {
     bring_back();
     throw;
