@@ -58,6 +58,46 @@ SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERAS
             (Drives{"1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01"}));
 }
 
+TEST_F(DrivePackage, ListsEachDriveOfAHostOnceWhateverItHangsOn) {
+  const Machine machine{R"(
+    host-bus-adapter
+    sas-drive serial=DIRECT
+    sata-drive serial=DIRECT-SATA
+    expander
+    enclosure-processor serial=PROCESSOR
+    sas-drive serial=FIRST-EXPANDER
+    expander on=host-bus-adapter
+    sas-drive serial=SECOND-EXPANDER also-on=expander
+    nvme-drive serial=NVME-1
+    nvme-drive serial=NVME-2
+    nvme-drive serial=NVME-3
+    nvme-drive serial=NVME-4
+    controller driver=aacraid
+    sas-drive serial=BEHIND-RAID
+    sas-drive serial=SHARED also-on=host-bus-adapter)"};
+  const std::string rows = inventory();
+  const std::map<std::string, int> expected = {{"CSMI HBA | Host", 1},
+                                               {"NVMe HBA | Adapter:", 4},
+                                               {"Kestro Array | Kestro", 1},
+                                               {"DIRECT", 1},
+                                               {"DIRECT-SATA", 1},
+                                               {"PROCESSOR", 1},
+                                               {"FIRST-EXPANDER", 1},
+                                               {"SECOND-EXPANDER", 1},
+                                               {"NVME-1", 1},
+                                               {"NVME-2", 1},
+                                               {"NVME-3", 1},
+                                               {"NVME-4", 1},
+                                               {"BEHIND-RAID", 1},
+                                               {"SHARED", 1}};
+  for (const auto& [words, times] : expected) {
+    int found = 0;
+    for (std::size_t at = 0; (at = rows.find(words + " ", at)) != rows.npos; ++at) ++found;
+    EXPECT_EQ(found, times) << words << output;
+  }
+  EXPECT_EQ(discovery().size(), 5);
+}
+
 /// The first drive isn't offered, and the run says which device is to blame.
 TEST_F(DrivePackage, OffersNoDriveThatIsNotWellNorWorksWithOneThatIsNot) {
   const std::string itself = "\n * Drive 1I:1:1 (Kestro Array ZANTRO 0800 in Slot 1)\n   Status",
