@@ -82,6 +82,7 @@ bool readNvmeDrive(Core::Device& adapter, NonKestroArrayPhysicalDrive& drive) {
   using Core::SysMod::device_field;
   using Core::SysMod::DeviceField;
   const std::string& handle = drive.ConcreteSCSIDevice::handle();
+  const host::Asking asked(Core::SysMod::place_in_words(handle));
   adapter.PublishChoice(ATTR_NAME_NVME_DATA_EXTRACTION_METHOD, "NONE");
   drive.Publish(ATTR_NAME_DEVICE_NODE_NAME, device_field(handle, DeviceField::node));
   const auto session = Nvme_Open(adapterList, device_field(handle, DeviceField::adapter_name));
