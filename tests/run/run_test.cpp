@@ -220,27 +220,29 @@ TEST_F(SamplePackage, WaitsForASilentDriverWhenTold) {
 
 /// Whatever the search for devices asks, and whomever: the run ends and says who doesn't answer.
 TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
-  const std::pair<const char*, const char*> hosts[] = {{"controller driver=native", "the controller nqnka0"},
-                                                       {"controller driver=legacy", "the controller qnka0"}};
+  const std::pair<const char*, const char*> hosts[] = {
+      {"controller driver=native\nsas-drive\nsata-drive", "the controller nqnka0"},
+      {"controller driver=legacy\nsas-drive\nsata-drive", "the controller qnka0"},
+      {"nvme-drive", "the adapter vmhba1"}};
   const auto impatient = [](int count, char** words) {
     return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.002}).run(count, words);
   };
-  for (const auto& [controller, name] : hosts) {
+  for (const auto& [host, name] : hosts) {
     std::set<simulator::Bytes> commands;
     {
-      const Machine machine{controller, "sas-drive", "sata-drive"};
+      const Machine machine{host};
       EXPECT_EQ(run({"--inventory"}), 3) << output;
       for (const simulator::Passage& passage : machine->traffic.log()) commands.insert(passage.block);
     }
-    EXPECT_GT(commands.size(), 5);
+    EXPECT_GE(commands.size(), 3);
     for (const simulator::Bytes& command : commands) {
-      const Machine machine{controller, "sas-drive", "sata-drive"};
+      const Machine machine{host};
       machine->traffic.disturb(Fault::unanswered, [&](const auto& passage) { return passage.block == command; });
       SCOPED_TRACE(testing::PrintToString(command));
       EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
       const std::size_t told = output.find("Nothing was flashed: ");
-      EXPECT_LT(told, output.find(name, told)) << output;
-      EXPECT_NE(output.find(" doesn't answer", told), std::string::npos) << output;
+      ASSERT_NE(told, std::string::npos) << output;
+      EXPECT_LT(output.find(name, told), output.find(" doesn't answer", told)) << output;
     }
   }
 }

@@ -50,7 +50,8 @@ class StorageApiInterface {
 
   virtual DeviceCommands& commands() = 0;
 
-  /// Whether the value of a drive's interface attribute is one of the four that stand for NVMe.
+  /// What the value of a drive's interface attribute says, whatever the size of the drive's blocks.
+  static std::string_view withoutBlockSize(std::string_view interface_value);
   static bool isNvmeDevice(std::string_view interface_value);
 
  private:

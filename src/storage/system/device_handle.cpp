@@ -61,6 +61,9 @@ Protocol getDeviceProtocol(std::string_view handle) {
 }
 
 std::string place_in_words(std::string_view handle) {
+  // An NVMe drive has its adapter for itself, and the PCI address in the handle is none.
+  if (device_field(handle, DeviceField::interface_kind) == "NVME")
+    return "the adapter " + std::string(device_field(handle, DeviceField::adapter_name));
   std::string words = "the controller ";
   if (device_field(handle, DeviceField::device_type) != "ARRAY_CONTROLLER")
     words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind " + words;

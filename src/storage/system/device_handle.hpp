@@ -80,7 +80,8 @@ std::string_view device_field(std::string_view handle, DeviceField field);
 Protocol getDeviceProtocol(std::string_view handle);
 
 /// What a person finds the device by: "the controller nqnka0 at PCI address 0000:0b:00.0", or "the device at
-/// CISS:0000000000000001 behind" it. The driver's name and the adapter's number make one word.
+/// CISS:0000000000000001 behind" it, or "the adapter vmhba1" of an NVMe drive. The driver's name and the adapter's
+/// number make one word.
 std::string place_in_words(std::string_view handle);
 
 // What a field lacks or has in another form reads as empty or 0.

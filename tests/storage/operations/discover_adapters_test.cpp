@@ -160,7 +160,9 @@ TEST(DiscoverAdapters, ReadTheDrivesThemselves) {
 TEST(DiscoverAdapters, ReadNvmeDrives) {
   constexpr auto identify = [](const Passage& p) { return p.block[0] == 0x06; };
   constexpr auto health = [](const Passage& p) { return p.block[0] == 0x02; };
+  constexpr auto of_the_controller = [](const Passage& p) { return p.block[0] == 0x06 && p.block[40] == 1; };
   constexpr auto of_a_namespace = [](const Passage& p) { return p.block[0] == 0x06 && p.block[40] == 0; };
+  constexpr auto of_no_namespace = [](const Passage& p) { return p.block[0] == 0x06 && p.block[4] == 2; };
   const auto log = [](NvmeHealthLog data) { return Answer{bytes_of(data)}; };
   const struct {
     std::string_view line;
@@ -180,6 +182,10 @@ TEST(DiscoverAdapters, ReadNvmeDrives) {
         {ATTR_NAME_CURRENT_TEMPERATURE, "27"}}},
       {"nvme-drive activation=by-reset", {{ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT, "FALSE"}}},
       {"nvme-drive", {{ATTR_NAME_TOTAL_BLOCKS, ""}, {ATTR_NAME_STATUS, "OK"}}, {{of_a_namespace, {.nvme_status = 2}}}},
+      {"nvme-drive",
+       {{ATTR_NAME_TOTAL_BLOCKS, "1562824368"}},
+       {{of_the_controller, {bytes_of(NvmeControllerData{.vendor = 1, .subsystemVendor = 1, .namespaces = 2})}},
+        {of_no_namespace, {simulator::Bytes(sizeof(NvmeNamespaceData))}}}},
       {"nvme-drive", {{ATTR_NAME_STATUS, "UNKNOWN"}}, {{health, {.nvme_status = 2}}}},
       {"nvme-drive",
        {{ATTR_NAME_STATUS, "OK"},

@@ -43,14 +43,16 @@ constexpr Core::Rule<NvmeHealthLog> health[] = {
     {ATTR_NAME_EXINFO_SSD_UTILIZATION, Core::as_number<&NvmeHealthLog::percentUsed>},
     {ATTR_NAME_EXINFO_POWER_ON_HOURS, Core::as_number<&NvmeHealthLog::powerOnHours>}};
 
-/// The last namespace that answers tells the drive's size.
+/// The last namespace tells the drive's size. For a number that none has, a drive answers with zeros.
 void publish_capacity(NonKestroArrayPhysicalDrive& drive, host::ManagementSession& session, std::uint32_t namespaces) {
   constexpr std::int32_t most = 1024;  // real drives have no more, and each costs a command
   const std::int32_t count = std::min(static_cast<std::int32_t>(namespaces), most);
   for (std::int32_t number = 1; number <= count; ++number) {
     std::array<std::uint8_t, 4096> data{};
     if (Nvme_Identify(session, number, data) != 0) continue;
-    drive.Publish(ATTR_NAME_TOTAL_BLOCKS, record_at<NvmeNamespaceData>(data).blocks);
+    const std::uint64_t blocks = record_at<NvmeNamespaceData>(data).blocks;
+    if (blocks == 0) continue;
+    drive.Publish(ATTR_NAME_TOTAL_BLOCKS, blocks);
     drive.Publish(ATTR_NAME_MARKETING_BLOCKS, marketingBlocksFor(drive));
   }
 }
@@ -82,6 +84,7 @@ bool readNvmeDrive(Core::Device& adapter, NonKestroArrayPhysicalDrive& drive) {
   using Core::SysMod::device_field;
   using Core::SysMod::DeviceField;
   const std::string& handle = drive.ConcreteSCSIDevice::handle();
+  const host::Asking asked(Core::SysMod::place_in_words(handle));
   adapter.PublishChoice(ATTR_NAME_NVME_DATA_EXTRACTION_METHOD, "NONE");
   drive.Publish(ATTR_NAME_DEVICE_NODE_NAME, device_field(handle, DeviceField::node));
   const auto session = Nvme_Open(adapterList, device_field(handle, DeviceField::adapter_name));
