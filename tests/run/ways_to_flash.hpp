@@ -38,10 +38,10 @@ inline constexpr Way ways[] = {
     {"controller drive-firmware=direct", sata, false, true},
     {"controller mode=hba", sas, false, true},
     {"controller mode=hba", late_sas, false, false},  // no SATA drive waits for a reboot by itself
-    {"controller mode=hba", "sata-drive blocks=4096", false, true},
+    {"controller mode=hba", sata, false, true},
     {"controller\nenclosure", "enclosure-processor", false, false},
     {"controller driver=aacraid", sas, true, false},
-    {"controller driver=aacraid mode=hba", "sas-drive blocks=4096", false, true},
+    {"controller driver=aacraid mode=hba", sas, false, true},
     {"host-bus-adapter", sas, false, true},
     {"host-bus-adapter", late_sas, false, false},
     {"host-bus-adapter", sata, false, true},

@@ -143,7 +143,7 @@ constexpr Source sources[] = {
 
 bool Reader::has_interface(std::initializer_list<std::string_view> values_wanted) const {
   const std::string interface = cache.getAttribute(id, names::ATTR_NAME_INTERFACE);
-  return std::ranges::count(values_wanted, StorageApiInterface::withoutBlockSize(interface)) != 0;
+  return std::ranges::any_of(values_wanted, [&](std::string_view wanted) { return interface == wanted; });
 }
 
 void Reader::set(const Bytes& reply, std::initializer_list<Field> fields) const {

@@ -1,6 +1,7 @@
 #include "engine/hal/storage_api_interface.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "base/attribute_names.hpp"
 
@@ -21,15 +22,10 @@ bool DeviceCommands::SCSI_EchoTest(const std::string& id, std::size_t& size) {
   return SCSI_ReadBuffer(id, echo_buffer, size) == written;
 }
 
-std::string_view StorageApiInterface::withoutBlockSize(std::string_view interface_value) {
-  constexpr std::string_view large_blocks = "_4K";
-  if (interface_value.ends_with(large_blocks)) interface_value.remove_suffix(large_blocks.size());
-  return interface_value;
-}
-
 bool StorageApiInterface::isNvmeDevice(std::string_view interface_value) {
-  const std::string_view interface = withoutBlockSize(interface_value);
-  return interface == names::ATTR_VALUE_INTERFACE_NVME_SSD || interface == names::ATTR_VALUE_INTERFACE_NVME_HDD;
+  constexpr std::array nvme = {names::ATTR_VALUE_INTERFACE_NVME_SSD, names::ATTR_VALUE_INTERFACE_NVME_SSD_4K,
+                               names::ATTR_VALUE_INTERFACE_NVME_HDD, names::ATTR_VALUE_INTERFACE_NVME_HDD_4K};
+  return std::ranges::find(nvme, interface_value) != nvme.end();
 }
 
 }  // namespace hal

@@ -50,8 +50,7 @@ class StorageApiInterface {
 
   virtual DeviceCommands& commands() = 0;
 
-  /// What the value of a drive's interface attribute says, whatever the size of the drive's blocks.
-  static std::string_view withoutBlockSize(std::string_view interface_value);
+  /// Whether the value of a drive's interface attribute is one of the four that stand for NVMe.
   static bool isNvmeDevice(std::string_view interface_value);
 
  private:
