@@ -45,7 +45,7 @@ SATA400 | SATA | SSD | ------------ | Deferred DDFF | SB01 | | 1I:1:5 | OK |
 * SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA02 | | 1I:4:1 | OK |
 * SAS900 | SAS | SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:2 | OK |
 SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:3 | OK |
-SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:4 | OK |
+SATA400 | Unknown | Unknown | ------------ | Deferred DDFF | SB01 | | 1I:4:4 | OK |
 SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERASE_IN_PROGRESS |
 * SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:9 | OK |
 )";
