@@ -36,7 +36,7 @@ constexpr struct {
     {"sas-drive firmware=SA03", "SA03"},
     {"sas-drive firmware=SA03", "SA03"},
     {"sas-drive vendor=OTHER", "SA01"},
-    {"sas-drive vendor=OTHER blocks=4096", "SA01"},
+    {"sas-drive vendor=OTHER", "SA01"},
     {"sas-drive model=SAS600", "SA01"},
     {"sas-drive model=SAS600", "SA01"},
     {"sata-drive", "SB01"},

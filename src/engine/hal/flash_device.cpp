@@ -114,9 +114,7 @@ bool Ctrl::useDDFF(FlashType type) const {
 bool SEP::supportFlashType(FlashType type) const { return getInterface() && type == FlashType::deferred; }
 
 std::pair<Disk::ProtocolType, Disk::DiskType> Disk::interface() const {
-  std::string value = getAttr(names::ATTR_NAME_INTERFACE);
-  if (constexpr std::string_view large_blocks = "_4K"; value.ends_with(large_blocks))
-    value.resize(value.size() - large_blocks.size());
+  const std::string value = getAttr(names::ATTR_NAME_INTERFACE);
   for (const Interface& known : interfaces)
     if (value == known.value) return {known.protocol, known.type};
   return {ProtocolUnknown, DiskUnknown};
