@@ -256,7 +256,9 @@ host::Link SimulatedHost::link_at(const std::string& path) {
   return traffic.ended() || link == links.end() ? host::Link::none : link->second;
 }
 
-host::ChildResult SimulatedHost::do_run(const std::vector<std::string>&) { return {127, ""}; }
+host::ChildResult SimulatedHost::do_run(const std::vector<std::string>&, std::chrono::milliseconds, host::AtLimit) {
+  return {host::ChildResult::End::not_started, ENOENT};
+}
 
 std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }
 

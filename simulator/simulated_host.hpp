@@ -57,7 +57,8 @@ class SimulatedHost : public host::Host {
   host::Opened<host::DeviceNode> do_open_node(const std::string& path, host::Access access) override;
   host::Opened<host::ManagementSession> do_open_session(const host::ManagementSignature& signature) override;
   std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
-  host::ChildResult do_run(const std::vector<std::string>& words) override;
+  host::ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
+                           host::AtLimit at_limit) override;
   void do_sleep(std::chrono::milliseconds time) override;
 
   /// Makes the device that the line declares. Comments and empty lines declare none.
