@@ -12,6 +12,7 @@
 #include "host/host.hpp"
 #include "simulator/device_node.hpp"
 #include "simulator/host_bus_adapter.hpp"
+#include "simulator/marvell_tool.hpp"
 #include "simulator/native_raid_driver.hpp"
 #include "simulator/nvme_driver.hpp"
 #include "simulator/traffic.hpp"
@@ -85,6 +86,8 @@ class SimulatedHost : public host::Host {
   NativeRaidDriver native_pqi_driver_{traffic, "smartpqi", "smartpqi.api"};
   NvmeDriver nvme_driver_{traffic};
   std::vector<Driver*> drivers_{&native_raid_driver_, &native_pqi_driver_, &nvme_driver_};
+  Declaration tool_declaration_{"mnv_cli"};
+  MarvellTool marvell_tool_{tool_declaration_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

@@ -1,5 +1,7 @@
 #include "engine/direct/direct_drive.hpp"
 
+#include <utility>
+
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -15,16 +17,50 @@ std::string DunmarDrive::title() const {
   return "Drive " + getid() + "(" + controller.model + " in Slot " + std::to_string(controller.pci_slot) + ")";
 }
 
-PelloxDrive::PelloxDrive(std::string_view text)
+PelloxController::PelloxController(std::string_view text) {
+  const std::pair<std::string&, const char*> fields[] = {{firmware, "Firmware Version:"}, {slot, "Slot ID:"}};
+  for (const auto& [field, key] : fields)
+    if (const std::string value = PelloxDrive::findValue(text, key); !value.empty()) field = value;
+}
+
+PelloxDrive::PelloxDrive(std::string_view text, std::string_view slots)
     : id(findValue(text, "PD ID:")),
       size(findValue(text, "Size")),
       slot(findValue(text, "Slot ID:")),
       status(findValue(text, "Status:")),
       assigned(findValue(text, "Assigned:")),
-      critical_warning(findValue(text, "SMART Critical Warning:")) {
+      critical_warning(findValue(text, "SMART Critical Warning:")),
+      slot_count(std::to_string(Extensions::String::toNumber<unsigned>(findValue(slots, "Slot count:")))) {
   model = findValue(text, "Model:");
   serial_number = findValue(text, "Serial:");
   firmware = findValue(text, "Firmware version:");
+  const std::string active = findValue(slots, "Active Slot:");  // "1, next: 2"
+  if (!active.empty() && active[0] >= '0' && active[0] <= '9') active_slot = active[0];
+  next_active_slot = active.substr(active.find(':') + 1);
+}
+
+std::string PelloxDrive::getPelloxDriveData() const {
+  const std::pair<const char*, std::string> lines[] = {
+      {"ID:\t\t\t\t\t", getXmlDeviceID()},
+      {"Model:\t\t\t\t\t", model},
+      {"Type:\t\t\t\t\t", std::string(interface_type)},
+      {"Firmware:\t\t\t\t", firmware},
+      {"Serial:\t\t\t\t\t", serial_number},
+      {"Slot ID:\t\t\t", slot},
+      {"Pending Firmware:\t\t\t", component_firmware},
+      {"Vendor:\t\t\t\t\t", "QNV"},
+      {"Drive Size:\t\t\t\t", size},
+      {"Status:\t\t\t\t\t", status},
+      {"Serial Number:\t\t\t\t", serial_number},
+      {"Assigned:\t\t\t\t", assigned},
+      {"Critical Warning:\t\t\t\t", critical_warning},
+      {"Active Slot Count:\t\t", slot_count},
+      {"Active Slot :\t\t\t\t", active_slot},
+      {"Next Active Slot:\t\t", next_active_slot},
+  };
+  std::string text = "\t\t" + title() + "\n";
+  for (const auto& [name, value] : lines) text += "\t\t\t" + (name + value) + "\n";
+  return text;
 }
 
 std::string PelloxDrive::findValue(std::string_view text, std::string_view key) {

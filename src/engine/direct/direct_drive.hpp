@@ -69,9 +69,20 @@ struct DunmarDrive : DirectDrive {
   const char* update_type() const override { return "immediate"; }
 };
 
+/// The Marvell boot controller.
+struct PelloxController {
+  std::string name = "QNV NVMe Controller - NVMe";
+  std::string firmware = "0.0.0.0";
+  std::string slot = "0";
+
+  /// Takes what the controller's tool tells of it.
+  explicit PelloxController(std::string_view text);
+};
+
 /// An NVMe drive behind the Marvell boot controller.
 struct PelloxDrive : DirectDrive {
   static constexpr std::string_view kind = "NC";
+  static constexpr std::string_view interface_type = names::ATTR_VALUE_INTERFACE_NVME_SSD;
 
   std::string id;  ///< as the controller's tool numbers them
   std::string size;
@@ -80,11 +91,14 @@ struct PelloxDrive : DirectDrive {
   std::string assigned;
   std::string critical_warning;
   std::string slot_count = "0";  ///< of the slots for firmware
-  std::string active_slot = "0";
-  std::string next_active_slot = "0";
+  std::string active_slot;       ///< a digit; empty where the tool doesn't tell
+  std::string next_active_slot;
 
-  /// Takes what the tool tells of a drive.
-  explicit PelloxDrive(std::string_view text);
+  /// Takes what the tool tells of a drive, and of its slots for firmware.
+  explicit PelloxDrive(std::string_view text, std::string_view slots = "");
+
+  /// The drive for a log, a line for each thing that is known of it.
+  std::string getPelloxDriveData() const;
 
   /// What stands behind the first colon of the first line that has the key anywhere; nothing when there is no such
   /// line.
