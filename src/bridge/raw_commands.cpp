@@ -15,6 +15,7 @@ namespace hal {
 
 namespace {
 
+using Interface::SysMod::Command::ATARequest;
 using Interface::SysMod::Command::SCSIRequest;
 
 constexpr std::size_t ata_block = 512;
@@ -52,11 +53,38 @@ class EngineCommand : public ScsiCommand {
   const std::span<std::uint8_t> data_;
 };
 
+constexpr std::uint8_t ata_error = 0x01, ata_data_request = 0x08;  // in the status register
+
+/// Whether sense data in descriptor format has the registers of an ATA drive: its error at 11 and its status at 21.
+bool has_registers(std::span<const std::uint8_t> sense) {
+  constexpr std::uint8_t ata_return = 0x09;
+  return sense[7] >= 14 && sense[8] == ata_return && sense[9] >= 12;
+}
+
 /// Whether the sense data that came with a good status is an ATA drive's way to say that all went well.
 bool tells_of_success(std::span<const std::uint8_t> sense) {
-  constexpr std::uint8_t descriptor_format = 0x72, ata_return = 0x09, aborted = 0x04, error = 0x01;
-  return sense[0] == descriptor_format && sense[7] >= 14 && sense[8] == ata_return && sense[9] >= 12 &&
-         !(sense[11] & aborted) && !(sense[21] & error);
+  constexpr std::uint8_t descriptor_format = 0x72, aborted = 0x04;
+  return sense[0] == descriptor_format && has_registers(sense) && !(sense[11] & aborted) && !(sense[21] & ata_error);
+}
+
+struct AtaVerdict {
+  bool good, asks_for_data;
+};
+
+/// By the registers that came back, which can speak for a command that was taken for a failure. One whose status is 0
+/// came from no drive, and speaks for nothing.
+AtaVerdict verdict_of(std::span<const std::uint8_t> sense, bool performed) {
+  const auto is_good = [&](std::uint8_t status) { return !(status & ata_error) && (performed || status != 0); };
+  switch (sense[0]) {
+    case 0x70:
+    case 0x71: return {is_good(sense[4]), false};
+    case 0x72:
+    case 0x73: return {has_registers(sense) && sense[11] == 0 && is_good(sense[21]), false};
+    default: {  // the registers themselves
+      const bool asks_for_data = sense[6] & ata_data_request;
+      return {sense[0] == 0 && !asks_for_data && is_good(sense[6]), asks_for_data};
+    }
+  }
 }
 
 /// The sense data up to its last byte that isn't 0, for the log.
@@ -78,9 +106,17 @@ void StorageApiVantle::log_table(ConstBytes data) const {
   if (log_) log("\n%s\n", Extensions::Data::printTable(data.first(std::min<std::size_t>(data.size(), 64))).c_str());
 }
 
+void StorageApiVantle::log_bytes(const char* label, ConstBytes data) const {
+  std::string bytes;
+  for (const std::uint8_t byte : data) bytes += with_hex(byte < 0x10 ? "0" : "", byte) + " ";
+  log("%u: %s[00:%02zu] %s\n", CommonThread::getCurrentThreadID(), label, data.size() - 1, bytes.c_str());
+}
+
 StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road otherwise) const {
   const Device controller = findControllerParent(device);
   const std::string kind = controller ? attribute(*controller, names::ATTR_NAME_ADAPTER_TYPE) : "";
+  if (kind == names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA && device->hasOperation(names::OPERATION_SEND_ATA_COMMAND))
+    return Road::ata;
   for (const std::string_view adapter : {names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
                                          names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA, names::ATTR_VALUE_ADAPTER_TYPE_NVME})
     if (kind == adapter) return Road::request;
@@ -88,13 +124,12 @@ StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road othe
 }
 
 bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
-                            const std::string& description) const {
+                            const std::string& description, bool* asksForData) const {
+  if (road == Road::ata) return send_ata(device, block, data, description, asksForData);
   const unsigned thread = CommonThread::getCurrentThreadID();
   log("\n%u: Sending %s %s to device %s\n", thread, description.c_str(), road == Road::request ? "request" : "command",
       id_of(device).c_str());
-  std::string bytes;
-  for (const std::uint8_t byte : block.get()) bytes += with_hex(byte < 0x10 ? "0" : "", byte) + " ";
-  log("%u: CDB[00:%02zu] %s\n", thread, block.get().size() - 1, bytes.c_str());
+  log_bytes("CDB", block.get());
 
   if (road != Road::request) {
     EngineCommand command(block, data);
@@ -117,6 +152,32 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   return succeeded;
 }
 
+bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span<std::uint8_t> data,
+                                const std::string& description, bool* asksForData) const {
+  if (block.opCode() != ata_pass_through_16) return false;
+  const unsigned thread = CommonThread::getCurrentThreadID();
+  log("\n%u: Sending direct %s request to device %s\n", thread, description.c_str(), id_of(drive).c_str());
+  std::array<std::uint8_t, 32> sense{};
+  ATARequest request = AtaRequest::build(SCSIRequestSupport::build(block, data, sense));
+  if (request.previous != ATARequest::TaskFile{}) log_bytes("PreviousTaskFile", request.previous);
+  log_bytes("CurrentTaskFile", request.current);
+  const auto result =
+      perform(drive, drive, names::OPERATION_SEND_ATA_COMMAND, {{names::ATTR_NAME_ATA_REQUEST, &request}});
+  if (!result) return false;
+  const bool performed = static_cast<bool>(*result);
+  const auto [good, asks_for_data] = verdict_of(sense, performed);
+  const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
+  if (asksForData) *asksForData = asks_for_data;
+  log("%u: %s command %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
+      performed == succeeded ? ' ' : '*');
+  if (succeeded) return true;
+  if (request.lowLevelStatus) log("    i32LowLevelStatus ... 0x%08X\n", static_cast<unsigned>(request.lowLevelStatus));
+  if (request.commandStatus) log("    wCommandStatus ......     0x%04X\n", request.commandStatus);
+  if (request.scsiStatus) log("    bScsiStatus .........       0x%02X\n", request.scsiStatus);
+  log("%s", sense_words(sense).c_str());
+  return false;
+}
+
 std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string& id, const CDB& block,
                                                                std::size_t size, const std::string& description) {
   const Lock lock(*this);
@@ -128,12 +189,12 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
 }
 
 ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
-                                       const std::string& description, int mode) const {
+                                       const std::string& description, int mode, bool* asksForData) const {
   ImageSent sent{.all = true};
   for (const CDB& block : blocks) {
     const bool has_data = block.direction() != EnTransferType::None;
     sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
-                    with_hex(description, has_data ? mode : activation));
+                    with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
     if (sent) continue;
     sent.all_but_last = &block == &blocks.back();
     break;
@@ -228,9 +289,16 @@ bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes i
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive || !are_whole_blocks(image.size())) return false;
-  std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block);
-  if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
-  return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode);
+  bool asks_for_data = false;
+  const auto download = [&](std::size_t segment) {
+    std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block, segment);
+    if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
+    return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, &asks_for_data);
+  };
+  constexpr std::size_t usual_segment = 64, single_block = 1;
+  const bool sent = download(usual_segment);
+  // A drive that waits for more than a segment has takes the image only in single blocks.
+  return asks_for_data && mode != 0x07 ? download(single_block) : sent;
 }
 
 std::string StorageApiVantle::boot_strap_label(const Core::Device& controller, const char* request) const {

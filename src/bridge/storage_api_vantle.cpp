@@ -242,7 +242,12 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image)
     return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
                   {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
   };
-  if (download() && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
+  // Also when it says that it failed, because the drive only wants to be reset.
+  const auto is_taken = [](const Core::OperationReturn& result) {
+    return result || result.hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW);
+  };
+  const Core::OperationReturn first = download();
+  if (first && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
     log("Deffered update is successful\n");
     log("Reboot the machine to activate the firmware\n");
     log("Immediate update is successful\n");
@@ -250,12 +255,13 @@ bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image)
   }
   log("Failed to flash the NVME Drive\n");
   log("Performing the NVME Firmware flash using fall back mode.... \n");
-  const Core::OperationReturn result = download();
-  // A drive that only wants to be reset has taken the image.
-  if (result || result.hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW)) return true;
+  const Core::OperationReturn second = download();
+  if (is_taken(second)) return true;
   log("Failed to flash the NVME Drive\n");
-  log_failure(result);
-  return false;
+  log_failure(second);
+  if (!is_taken(first)) return false;
+  log("The drive has taken the firmware before, and runs it after a reboot\n");
+  return true;
 }
 
 bool StorageApiVantle::NVME_NDU_Check(const std::string& id) {

@@ -79,9 +79,9 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   };
   using Arguments = std::vector<Argument>;
 
-  /// How a command block goes out: as a command of the library, by its operation for reading or for writing, or as a
-  /// plain request.
-  enum class Road { read, write, request };
+  /// How a command block goes out: as a command of the library, by its operation for reading or for writing, as a plain
+  /// request, or as a request with the ATA command that is in it.
+  enum class Road { read, write, request, ata };
 
   // Both are null when there is none.
   Device findDevice(const std::string& id) const { return id.empty() ? root_ : root_->find(id); }
@@ -92,6 +92,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   void log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void log_table(ConstBytes data) const;
+  void log_bytes(const char* label, ConstBytes data) const;
   void log_result(const Core::OperationReturn& result, const std::string& request) const;
   void log_failure(const Core::OperationReturn& result) const;
   void log_failures(const std::vector<Core::OperationReturn>& results) const;
@@ -108,13 +109,16 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   /// `otherwise` for a device that isn't behind an adapter.
   Road road_to(const Device& device, Road otherwise) const;
+  /// Only a drive on the ATA road can tell that it still asks for data.
   bool send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
-            const std::string& description) const;
+            const std::string& description, bool* asksForData = nullptr) const;
+  bool send_ata(Core::Device& drive, const CDB& block, std::span<std::uint8_t> data, const std::string& description,
+                bool* asksForData) const;
   std::optional<Bytes> receive(const std::string& id, const CDB& block, std::size_t size,
                                const std::string& description);
   /// Sends the commands of an image. One without data activates it.
   ImageSent send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
-                       const std::string& description, int mode) const;
+                       const std::string& description, int mode, bool* asksForData = nullptr) const;
   bool are_whole_blocks(std::size_t size) const;
 
   bool send(Core::Device& controller, BmicCommand& command, const std::string& description) const;

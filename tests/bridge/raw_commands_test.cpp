@@ -15,11 +15,18 @@ using Texts = std::vector<std::string>;
 struct Drive : ScriptedTreeDevice {
   using ScriptedTreeDevice::ScriptedTreeDevice;
   Bytes sense;
+  std::size_t longest = 1 << 20;  ///< of the data of an ATA command: it waits for the rest of a longer one
 
   bool sendSCSICommand(ScsiCommand& command) override {
     const bool arrived = ScriptedDevice::sendSCSICommand(command);
     std::ranges::copy(sense, command.Request().sense.begin());
     return arrived;
+  }
+  bool sendATACommand(ATACommand& command) override {
+    const bool arrived = ScriptedDevice::sendATACommand(command);
+    const bool waits = command.Request().data.size() > longest;
+    std::ranges::copy(waits ? Bytes{0, 0, 0, 0, 0, 0, 0x58} : sense, command.Request().sense.begin());
+    return arrived && !waits;
   }
 };
 
@@ -155,6 +162,49 @@ TEST_F(RawCommands, GoToDrivesBehindAnAdapterAsRequests) {
   drive->sense.clear();
   drive->answers = {{.sent = false}};
   EXPECT_FALSE(storage->commands().ATA_DeviceReset("D")) << "all is zero, but nothing was sent";
+}
+
+TEST_F(RawCommands, GoToSataDrivesBehindOtherAdaptersAsAtaCommands) {
+  put_behind(names::ATTR_VALUE_TYPE_HBA, names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
+             names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE);
+  drive->Publish(names::ATTR_NAME_PROTOCOL, names::ATTR_VALUE_PROTOCOL_SATA);
+  storage->refresh("D");
+  EXPECT_FALSE(storage->commands().SCSI_Inquiry("D"));
+  EXPECT_TRUE(drive->sent.empty());
+
+  Bytes done{0x72, 0, 0, 0, 0, 0, 0, 14, 9, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x50}, aborted = done;
+  aborted[11] = 4;
+  aborted[21] = 0x51;
+  const Answer unsent{.sent = false}, broken{.lowLevelStatus = 5, .sent = false};
+  const struct {
+    Bytes sense;
+    Answer answer;
+    bool good;
+    std::string_view why;
+  } cases[] = {{{}, {}, true, "the host keeps the registers back when all went well"},
+               {{}, unsent, false, "nothing was sent"},
+               {done, unsent, true, "the registers know it better"},
+               {done, broken, false, "they came by a command that broke off"},
+               {aborted, unsent, false, ""},
+               {{0x70, 0, 5, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x20}, unsent, false, "the adapter doesn't know the command"},
+               {{4, 0, 0, 0, 0, 0, 0x51}, unsent, false, ""}};
+  for (const auto& [sense, answer, good, why] : cases) {
+    drive->sense = sense;
+    drive->answers = {answer};
+    EXPECT_EQ(storage->commands().ATA_DownloadMicrocode("D", Bytes(512), 0x07, false), good)
+        << testing::PrintToString(sense) << " " << why;
+  }
+  EXPECT_TRUE(log.has("CurrentTaskFile[00:07] 07 01 00 00 00 00 92 00 \n")) << log.text;
+  EXPECT_TRUE(log.has("failed  \n    i32LowLevelStatus ... 0x00000005\n")) << log.text;
+
+  drive->sense.clear();
+  drive->sent.clear();
+  drive->longest = 512;
+  EXPECT_TRUE(storage->commands().ATA_DownloadMicrocode("D", Bytes(1024), 0x0E, true));
+  EXPECT_EQ(drive->blocks(), (Texts{"0E02000000009200", "0E01000000009200", "0E01000100009200", "0F00000000009200"}));
+  drive->sent.clear();
+  EXPECT_FALSE(storage->commands().ATA_DownloadMicrocode("D", Bytes(1024), 0x07, true));
+  EXPECT_EQ(drive->sent.size(), 1) << "this mode has no segments";
 }
 
 TEST_F(RawCommands, HandPackagesToTheController) {

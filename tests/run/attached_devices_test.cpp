@@ -45,7 +45,7 @@ SATA400 | SATA | SSD | ------------ | Deferred DDFF | SB01 | | 1I:1:5 | OK |
 * SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA02 | | 1I:4:1 | OK |
 * SAS900 | SAS | SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:2 | OK |
 SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:3 | OK |
-SATA400 | Unknown | Unknown | ------------ | Deferred DDFF | SB01 | | 1I:4:4 | OK |
+SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:4 | OK |
 SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERASE_IN_PROGRESS |
 * SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:9 | OK |
 )";
@@ -56,6 +56,46 @@ SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERAS
   EXPECT_EQ(inventory(), controller("1", "11") + attached + controller("2", "2") + attached);
   EXPECT_EQ(discovery(),
             (Drives{"1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01", "1I:1:1 SA01", "1I:1:3 SA01", "1I:1:4 SA01"}));
+}
+
+TEST_F(DrivePackage, ListsEachDriveOfAHostOnceWhateverItHangsOn) {
+  const Machine machine{R"(
+    host-bus-adapter
+    sas-drive serial=DIRECT
+    sata-drive serial=DIRECT-SATA
+    expander
+    enclosure-processor serial=PROCESSOR
+    sas-drive serial=FIRST-EXPANDER
+    expander on=host-bus-adapter
+    sas-drive serial=SECOND-EXPANDER also-on=expander
+    nvme-drive serial=NVME-1
+    nvme-drive serial=NVME-2
+    nvme-drive serial=NVME-3
+    nvme-drive serial=NVME-4
+    controller driver=aacraid
+    sas-drive serial=BEHIND-RAID
+    sas-drive serial=SHARED also-on=host-bus-adapter)"};
+  const std::string rows = inventory();
+  const std::map<std::string, int> expected = {{"CSMI HBA | Host", 1},
+                                               {"NVMe HBA | Adapter:", 4},
+                                               {"Kestro Array | Kestro", 1},
+                                               {"DIRECT", 1},
+                                               {"DIRECT-SATA", 1},
+                                               {"PROCESSOR", 1},
+                                               {"FIRST-EXPANDER", 1},
+                                               {"SECOND-EXPANDER", 1},
+                                               {"NVME-1", 1},
+                                               {"NVME-2", 1},
+                                               {"NVME-3", 1},
+                                               {"NVME-4", 1},
+                                               {"BEHIND-RAID", 1},
+                                               {"SHARED", 1}};
+  for (const auto& [words, times] : expected) {
+    int found = 0;
+    for (std::size_t at = 0; (at = rows.find(words + " ", at)) != rows.npos; ++at) ++found;
+    EXPECT_EQ(found, times) << words << output;
+  }
+  EXPECT_EQ(discovery().size(), 5);
 }
 
 /// The first drive isn't offered, and the run says which device is to blame.

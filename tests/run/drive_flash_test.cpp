@@ -22,7 +22,7 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
     EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
     EXPECT_EQ(was_sent(simulator::bmic(0x36)), way.by_package);
     EXPECT_FALSE(way.by_package && (was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92))));
-    EXPECT_EQ(firmware(machine).running(), way.at_once ? after : before);
+    EXPECT_EQ(firmware(machine).running(), way.runs_at_once() ? after : before);
     machine->reboot();
     EXPECT_EQ(firmware(machine).running(), after);
     EXPECT_EQ(run({"--silent"}), 2) << output;
@@ -31,8 +31,8 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
 
 TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
   resize_image(100 * 1024);
-  for (const auto& command :
-       {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B), simulator::ata(0x92)}) {
+  for (const auto& command : {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B), simulator::ata(0x92),
+                              simulator::nvme(0x10)}) {
     const Machine machine{way.controller, way.device};
     machine->traffic.disturb(Fault::ignored, command, 1000);
     const int status = run({"--silent"});
@@ -47,15 +47,17 @@ TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
 TEST_P(DriveFlash, SendsNothingOfAnImageThatTheCommandsCannotCarry) {
   if (way.by_package) return;
   constexpr std::size_t too_large = 33 << 20, no_whole_blocks = 100 * 1024 + 1;
-  std::vector<std::size_t> sizes = {0, too_large};
-  if (way.kind() == sata) sizes.push_back(no_whole_blocks);
+  std::vector<std::size_t> sizes = {0};
+  if (way.kind() != nvme) sizes.push_back(too_large);
+  if (way.kind() == sata || way.kind() == nvme) sizes.push_back(no_whole_blocks);
   for (const std::size_t size : sizes) {
     SCOPED_TRACE(size);
     replace_image(simulator::Bytes(size));
     const Machine machine{way.controller, way.device};
     EXPECT_GE(run({"--silent"}), 3) << output;
     for (const simulator::Passage& passage : machine->traffic.log())
-      EXPECT_FALSE(simulator::scsi(0x3B)(passage) || simulator::ata(0x92)(passage)) << passage;
+      EXPECT_FALSE(simulator::scsi(0x3B)(passage) || simulator::ata(0x92)(passage) || simulator::nvme(0x11)(passage))
+          << passage;
   }
 }
 

@@ -53,7 +53,8 @@ void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int t
   }
 
   EXPECT_NE(status, 2);
-  EXPECT_TRUE(status < 3 || firmware(machine).queued() != after) << "the next boot installs what failed";
+  const std::string next = way.kind() == nvme ? firmware(machine).pending() : firmware(machine).queued();
+  EXPECT_TRUE(status < 3 || next != after) << "the next boot installs what failed";
   EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
   if (status < 3) {
     machine->reboot();

@@ -4,12 +4,15 @@
 #include <algorithm>
 #include <string_view>
 
+#include "simulator/firmware.hpp"
 #include "tests/run/drive_package.hpp"
 
 struct Way {
   const char *controller, *device;
   bool by_package, at_once;
 
+  /// No NVMe drive is asked whether it runs the new firmware already, and so the run speaks of a reboot.
+  bool runs_at_once() const { return at_once || std::string_view(device) == "nvme-drive"; }
   bool has_controller() const { return std::string_view(controller).starts_with("controller"); }
   std::string kind() const { return std::string(device).substr(0, std::string_view(device).find(' ')); }
 
@@ -19,7 +22,8 @@ struct Way {
   }
 };
 
-constexpr const char *sas = "sas-drive", *late_sas = "sas-drive activation=by-reset", *sata = "sata-drive";
+constexpr const char *sas = "sas-drive", *late_sas = "sas-drive activation=by-reset", *sata = "sata-drive",
+                     *nvme = "nvme-drive";
 
 inline constexpr Way ways[] = {
     {"controller", sas, true, false},
@@ -43,6 +47,8 @@ inline constexpr Way ways[] = {
     {"host-bus-adapter", sata, false, true},
     {"host-bus-adapter\nexpander", "enclosure-processor", false, false},
     {"host-bus-adapter\nexpander\nenclosure-processor", sas, false, true},
+    {"", nvme, false, false},
+    {"", "nvme-drive activation=by-reset", false, false},
 };
 
 class FlashInOneWay : public DrivePackage {
@@ -57,11 +63,22 @@ class FlashInOneWay : public DrivePackage {
         std::ofstream(file.path(), std::ios::binary)
             .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
   }
-  const simulator::Firmware& firmware(const Machine& machine) const {
-    return machine->device<simulator::ScsiDevice>(way.kind()).firmware();
+  simulator::Firmware firmware(const Machine& machine) const {
+    return {machine->device(way.kind()).declaration(), before, std::string_view::npos};
   }
 
   const Way way;
-  const char* const before = way.kind() == sas ? "SA01" : way.kind() == sata ? "SB01" : "1.00";
-  const char* const after = way.kind() == sas ? "SA02" : way.kind() == sata ? "SB02" : "2.00";
+  const char* const before = versions().before;
+  const char* const after = versions().after;
+
+ private:
+  struct Versions {
+    std::string_view kind;
+    const char *before, *after;
+  };
+  const Versions& versions() const {
+    static constexpr Versions all[] = {
+        {sas, "SA01", "SA02"}, {sata, "SB01", "SB02"}, {nvme, "SN01", "SN02"}, {"enclosure-processor", "1.00", "2.00"}};
+    return *std::ranges::find(all, way.kind(), &Versions::kind);
+  }
 };

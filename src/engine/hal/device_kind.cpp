@@ -76,6 +76,12 @@ std::string controller_firmware(const DeviceBase& controller) {
   return controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION) + (build.empty() ? "" : "b" + build);
 }
 
+/// The adapters of NVMe drives don't tell theirs.
+std::string in_slot(const DeviceBase& controller) {
+  const std::string slot = controller.getAttr(names::ATTR_NAME_SLOT);
+  return slot == names::ATTR_VALUE_SLOT_UNKNOWN ? "" : " in Slot " + slot;
+}
+
 std::string adapter_firmware(const DeviceBase& adapter) {
   const std::string build = adapter.getAttr(names::ATTR_NAME_FIRMWARE_BUILD);
   return adapter.getAttr(names::ATTR_NAME_FIRMWARE_VERSION) + (build.empty() ? "" : "." + build);
@@ -306,22 +312,22 @@ constexpr DeviceKind kinds[] = {
     {TypeGenericHba,
      "Generic HBA",
      {names::ATTR_VALUE_TYPE_HBA, names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA},
-     {{"Generic HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     {{"Generic HBA ", names::ATTR_NAME_MARKETING_NAME}, {"", in_slot}},
      adapter},
     {TypeCsmiHba,
      "CSMI HBA",
      {names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA},
-     {{"CSMI HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     {{"CSMI HBA ", names::ATTR_NAME_MARKETING_NAME}, {"", in_slot}},
      adapter},
     {TypeNvmeHba,
      "NVMe HBA",
      {names::ATTR_VALUE_ADAPTER_TYPE_NVME},
-     {{"NVME HBA ", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     {{"NVME HBA ", names::ATTR_NAME_MARKETING_NAME}, {"", in_slot}},
      adapter},
     {TypeKestroArray,
      "Kestro Array",
      {names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER},
-     {{"", names::ATTR_NAME_MARKETING_NAME}, {" in Slot ", names::ATTR_NAME_SLOT}},
+     {{"", names::ATTR_NAME_MARKETING_NAME}, {"", in_slot}},
      controller},
     {TypeNonKestroDrive,
      "Non-Kestro Drive",

@@ -118,3 +118,8 @@ bool NVMECommand::operator()(NVMEDevice& device) {
 bool NVMECommand::sendCommand(NVMEDevice& device) {
   return device.sendNVMECommand(*this) && Request().lowLevelStatus == 0 && Request().commandStatus == 0;
 }
+
+bool SMPCommand::operator()(SCSIDevice& device) {
+  Request().status = 0;
+  return device.sendSMPCommand(*this) && Request().status == 0;
+}

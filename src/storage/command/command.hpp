@@ -23,11 +23,13 @@ using Interface::SysMod::Command::CSMIRequest;
 using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::NVMERequest;
 using Interface::SysMod::Command::SCSIRequest;
+using Interface::SysMod::Command::SMPRequest;
 
 class ScsiCommand;
 class BmicCommand;
 class ATACommand;
 class NVMECommand;
+class SMPCommand;
 
 // What a device offers. A send function returns whether the command reached the device, which may have refused it all
 // the same: the request tells.
@@ -38,6 +40,9 @@ class SCSIDevice {
   virtual bool sendSCSICommand(ScsiCommand& command) = 0;
   /// Makes the operating system look for new disks.
   virtual bool rescanScsiBus() = 0;
+  // Only expanders take these, and not on every road.
+  virtual bool CanSendSMPCommand() const { return false; }
+  virtual bool sendSMPCommand(SMPCommand& /*command*/) { return false; }
 };
 
 class BMICDevice {
@@ -171,6 +176,12 @@ class NVMECommand : public RequestHolder<NVMERequest> {
 
  protected:
   virtual bool sendCommand(NVMEDevice& device);
+};
+
+/// A frame of the protocol by which SAS devices are managed.
+class SMPCommand : public RequestHolder<SMPRequest> {
+ public:
+  bool operator()(SCSIDevice& device);
 };
 
 /// Keeps a drive behind a host bus adapter free of background activity while its firmware is replaced.

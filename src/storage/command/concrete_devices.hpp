@@ -4,6 +4,7 @@
 
 #include "storage/command/command.hpp"
 #include "storage/system/command_cache.hpp"
+#include "storage/system/send_command.hpp"
 
 class ConcreteSCSIDevice : public SCSIDevice {
  public:
@@ -15,6 +16,10 @@ class ConcreteSCSIDevice : public SCSIDevice {
     return Core::SysMod::ProcessSCSICommand(handle_, command.Request(), command.PassThrough(), command.NoCache());
   }
   bool rescanScsiBus() override { return Core::SysMod::ProcessRegNewDisk(handle_); }
+  bool CanSendSMPCommand() const override { return Interface::SysMod::Command::CanSendSMPCommand(handle_); }
+  bool sendSMPCommand(SMPCommand& command) override {
+    return Core::SysMod::ProcessSMPCommand(handle_, command.Request());
+  }
 
  private:
   std::string handle_;

@@ -26,14 +26,18 @@ constexpr Fields write_buffer{1, 0xFFFFFF, 0xFFFFFF};
 constexpr Fields download_microcode{512, 0xFFFF * 512, 0xFFFF * 512};
 constexpr Fields nvme_download{4, 0xFFFFFFFC, std::size_t{0xFFFFFFFF} * 4};
 
-/// Hands the pieces out until one isn't taken.
-template <class Send>
-bool send_all(const ImagePieces& pieces, const Fields& fields, Send send) {
+bool all_fit(const ImagePieces& pieces, const Fields& fields) {
   const auto fits = [&](const ImagePiece& piece) {
     return piece.data.size() % fields.unit == 0 && piece.offset % fields.unit == 0 &&
            piece.data.size() <= fields.longest && piece.offset <= fields.last_offset;
   };
-  if (pieces.empty() || !std::ranges::all_of(pieces, fits)) {
+  return !pieces.empty() && std::ranges::all_of(pieces, fits);
+}
+
+/// Hands the pieces out until one isn't taken.
+template <class Send>
+bool send_all(const ImagePieces& pieces, const Fields& fields, Send send) {
+  if (!all_fit(pieces, fields)) {
     DebugLogger::LogCommand("Firmware not sent: the command can't carry this image in such pieces");
     return false;
   }
@@ -122,6 +126,8 @@ FlashPhysicalDriveFirmware::FlashPhysicalDriveFirmware(std::uint8_t mode, ConstB
                                                        std::uint8_t bufferId)
     : mode_(mode), bufferId_(bufferId), pieces_(pieces_for(mode, {4, 5}, {1, 6, 7, 14}, image, pieceSize)) {}
 
+bool FlashPhysicalDriveFirmware::fits() const { return all_fit(pieces_, write_buffer); }
+
 bool FlashPhysicalDriveFirmware::sendCommand(SCSIDevice& device) {
   return send_all(pieces_, write_buffer, [&](const ImagePiece& piece) {
     return send(device, write_buffer_block(mode_, bufferId_, piece), piece.data);
@@ -171,6 +177,8 @@ FlashATAPhysicalDriveFirmware::FlashATAPhysicalDriveFirmware(std::uint8_t subcom
                                                              std::size_t pieceSize)
     : subcommand_(subcommand), pieces_(pieces_for(subcommand, {7}, {3, 14}, image, pieceSize)) {}
 
+bool FlashATAPhysicalDriveFirmware::fits() const { return all_fit(pieces_, download_microcode); }
+
 bool FlashATAPhysicalDriveFirmware::sendCommand(SCSIDevice& device) {
   const auto low = [](std::size_t blocks) { return static_cast<std::uint8_t>(blocks); };
   return send_all(pieces_, download_microcode, [&](const ImagePiece& piece) {
@@ -187,6 +195,8 @@ NVMEFirmwareDownload::NVMEFirmwareDownload(ConstBytes image, std::size_t pieceSi
   Request().transferType = EnTransferType::Out;
   Request().command.opcode = 0x11;
 }
+
+bool NVMEFirmwareDownload::fits() const { return all_fit(pieces_, nvme_download); }
 
 bool NVMEFirmwareDownload::sendCommand(NVMEDevice& device) {
   return send_all(pieces_, nvme_download, [&](const ImagePiece& piece) {

@@ -4,8 +4,8 @@
 //   FlashPhysicalDriveFirmware download(14, image, 32768), activation(15);
 //   if (download(drive) && activation(drive)) ...
 //
-// An image that the command's fields can't carry is refused before anything is sent, and so is an empty one. The image
-// isn't copied: it must outlive the command.
+// An image that the command's fields can't carry is refused before anything is sent, and so is an empty one: `fits()`
+// tells. The image isn't copied: it must outlive the command.
 #pragma once
 
 #include "host/host.hpp"
@@ -24,6 +24,8 @@ class FlashPhysicalDriveFirmware : public ScsiCommand {
  public:
   explicit FlashPhysicalDriveFirmware(std::uint8_t mode, host::ConstBytes image = {}, std::size_t pieceSize = 0,
                                       std::uint8_t bufferId = 0);
+
+  bool fits() const;
 
  protected:
   bool sendCommand(SCSIDevice& device) override;
@@ -66,6 +68,8 @@ class FlashATAPhysicalDriveFirmware : public ScsiCommand {
   explicit FlashATAPhysicalDriveFirmware(std::uint8_t subcommand, host::ConstBytes image = {},
                                          std::size_t pieceSize = 0);
 
+  bool fits() const;
+
  protected:
   bool sendCommand(SCSIDevice& device) override;
 
@@ -78,6 +82,8 @@ class FlashATAPhysicalDriveFirmware : public ScsiCommand {
 class NVMEFirmwareDownload : public NVMECommand {
  public:
   NVMEFirmwareDownload(host::ConstBytes image, std::size_t pieceSize);
+
+  bool fits() const;
 
  protected:
   bool sendCommand(NVMEDevice& device) override;

@@ -10,6 +10,13 @@ Filter Filter::operator+(const Filter& next) const {
   return joined;
 }
 
+Filter Filter::onlyFor(std::string_view type) const {
+  Filter narrowed = *this;
+  for (Refusal& refusal : narrowed.refusals_)
+    refusal.when = [type, when = refusal.when](Device& device) { return device.type() == type && when(device); };
+  return narrowed;
+}
+
 std::optional<AttributeSource> Filter::refusal(Device& device) const {
   for (const Refusal& refusal : refusals_) {
     if (!refusal.when(device)) continue;

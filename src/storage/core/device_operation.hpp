@@ -42,6 +42,8 @@ class Filter {
   Filter(std::initializer_list<Refusal> refusals) : refusals_(refusals) {}
 
   Filter operator+(const Filter& next) const;
+  /// The same reasons, which only count for a type of device.
+  Filter onlyFor(std::string_view type) const;
   /// Nothing when the operation is available.
   std::optional<AttributeSource> refusal(Device& device) const;
 

@@ -1,5 +1,6 @@
 // Has a controller pause its work in the background while something behind it is flashed, and go on afterwards.
 #include "storage/flash/flash_arguments.hpp"
+#include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
 #include "storage/operations/operation.hpp"
 

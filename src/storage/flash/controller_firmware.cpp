@@ -3,6 +3,7 @@
 
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_arguments.hpp"
+#include "storage/flash/flash_choices.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/array_controller.hpp"
 
@@ -18,36 +19,24 @@ const Core::Filter filter = {
     {[](Core::Device& device) { return device.hasAttributeAndIsTrue(names::ATTR_NAME_ENCRYPTION_FW_LOCKED); },
      names::ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED}};
 
-constexpr std::string_view numeric = names::ATTR_VALUE_INSTANCE_TYPE_NUMERIC;
-constexpr std::string_view text = names::ATTR_VALUE_INSTANCE_TYPE_STRING;
-constexpr std::string_view open = names::ATTR_VALUE_INSTANCE_RANGE_OPEN;
-constexpr std::string_view closed = names::ATTR_VALUE_INSTANCE_RANGE_CLOSED;
-
-Core::CapabilityClass argument(std::string_view name, std::string_view type, std::string_view range) {
-  return {name, type, names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE, range};
-}
-
 Core::Capability choices(Core::Device& device) {
-  using Core::CapabilityInstance;
-  const auto add_buffer = [](Core::Capability& parent) {
-    parent.Subscribe(argument(names::ATTR_NAME_BUFFER_ADDRESS, numeric, open)).Subscribe(CapabilityInstance(0));
-  };
+  using Core::CapabilityClass, Core::CapabilityInstance;
   Core::Capability root;
   if (!ArrayController::IsOFARunning(device)) {
-    add_buffer(root);
+    offerImage(root);
     offerImageFile(root);
   }
   if (device.hasAttributeAndIs(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY,
                                names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL) &&
       device.hasAttributeAndIsTrue(names::ATTR_NAME_IS_TOFU_SUPPORTED)) {
-    Core::Capability& option = root.Subscribe(argument(names::ATTR_NAME_TOFU, text, closed));
+    Core::Capability& option = root.Subscribe(CapabilityClass(names::ATTR_NAME_TOFU));
     option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_ENABLE));
     option.Subscribe(CapabilityInstance(names::ATTR_VALUE_TOFU_DISABLE, true, true));
   }
-  Core::Capability& flash = root.Subscribe(argument(names::ATTR_NAME_CMD, text, closed))
+  Core::Capability& flash = root.Subscribe(CapabilityClass(names::ATTR_NAME_CMD))
                                 .Subscribe(CapabilityInstance(names::ATTR_VALUE_CMD_SIMPLE_FLASH, true));
   offerImageFile(flash);
-  add_buffer(flash);
+  offerImage(flash);
   return root;
 }
 

@@ -38,21 +38,4 @@ ImageArgument::ImageArgument(const Core::DeviceOperation& operation, Core::Opera
   }
 }
 
-void offerImageFile(Core::Capability& parent) {
-  parent
-      .Subscribe(Core::CapabilityClass(names::ATTR_NAME_FIRMWARE_FILE_NAME, names::ATTR_VALUE_INSTANCE_TYPE_FILE,
-                                       names::ATTR_VALUE_CARDINALITY_SINGLE, names::ATTR_VALUE_ACTION_ABSOLUTE,
-                                       names::ATTR_VALUE_INSTANCE_RANGE_OPEN))
-      .Subscribe(Core::CapabilityInstance("", true));
-}
-
-void offerSwitch(Core::Capability& parent, std::string_view argument, bool usual) {
-  Core::Capability& choice = parent.Subscribe(Core::CapabilityClass(argument));
-  for (const bool value : {true, false}) {
-    Core::AttributeSource text;
-    text.PublishFlag(argument, value);
-    choice.Subscribe(Core::CapabilityInstance(text.getValueFor(argument), value == usual));
-  }
-}
-
 }  // namespace Operations

@@ -28,10 +28,6 @@ class ImageArgument {
   host::ConstBytes bytes_;
 };
 
-// Of the arguments that an operation offers: an image file, and one that is called TRUE or FALSE.
-void offerImageFile(Core::Capability& parent);
-void offerSwitch(Core::Capability& parent, std::string_view argument, bool usual);
-
 /// A switch that the caller didn't touch is on.
 inline bool isSwitchedOn(const Core::DeviceOperation& operation, std::string_view argument) {
   return !operation.hasArgument(argument) || operation.getArgValue(argument).ends_with("_TRUE");

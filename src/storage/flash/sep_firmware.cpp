@@ -6,6 +6,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_arguments.hpp"
+#include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
 #include "storage/flash/sep_flash.hpp"
 #include "storage/operations/operation.hpp"
@@ -121,9 +122,7 @@ Core::Capability choices(Core::Device& device) {
   }
   root.Subscribe(std::move(by_id));
   offerImageFile(root);
-  Core::Capability& most = root.Subscribe(
-      Core::CapabilityClass(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE, ATTR_VALUE_INSTANCE_TYPE_NUMERIC,
-                            ATTR_VALUE_CARDINALITY_SINGLE, ATTR_VALUE_ACTION_ABSOLUTE, ATTR_VALUE_INSTANCE_RANGE_OPEN));
+  Core::Capability& most = root.Subscribe(openArgument(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE));
   most.Subscribe(Core::CapabilityInstance(0, true));
   most.Receive(ATTR_NAME_MINIMUM_VALUE, 0);
   most.Receive(ATTR_NAME_MAXIMUM_VALUE, count);

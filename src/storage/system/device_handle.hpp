@@ -38,12 +38,12 @@ enum class DeviceField : std::size_t {
   protocol,      ///< decimal: a Protocol
   address,  ///< "CISS:" and a LUN address, "CSMI:", a phy, ":" and a SAS address, "BMIC:" and a number, or "SCSI:" and
             ///< a bus, a target and a LUN
-  interface_kind,  ///< "PCI", "NVME", "SCSI" or "SCSIPT"
+  interface_kind,  ///< "PCI", "NVME", "SCSI", "SCSIPT", "ATA" or "RAID"
   device_type,     ///< "ARRAY_CONTROLLER", "PHYSICAL_DRIVE", "EXPANDER" and so on
   parent_address,  ///< of the device through which this one is reached
-  unread_25,
-  unread_26,
-  ide_channel,  ///< of an adapter that has several
+  volume_model,
+  volume_in_use,  ///< "YES" or "NO"
+  ide_channel,    ///< of an adapter that has several
 };
 
 /// The road that commands take to a device.

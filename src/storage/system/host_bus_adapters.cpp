@@ -117,4 +117,8 @@ std::vector<std::string> storageVolumes(const std::string& adapter) {
   return {toDeviceInfo(volume)};
 }
 
+StorageVolumeInformation GetStorageVolumeInformation(const std::string& /*volume*/) { return {}; }
+
+std::vector<StorageExtentInfo> storageExtents(const std::string& /*volume*/) { return {}; }
+
 }  // namespace Interface::SysMod::Discovery

@@ -207,7 +207,8 @@ TEST(DiscoverAdapters, ReadNvmeDrives) {
   }
 
   const Machine machine{"nvme-drive"};
-  machine->traffic.answer(identify, {bytes_of(NvmeControllerData{.vendor = 1, .subsystemVendor = 1, .namespaces = 0x7FFFFFFF})});
+  machine->traffic.answer(identify,
+                          {bytes_of(NvmeControllerData{.vendor = 1, .subsystemVendor = 1, .namespaces = 0x7FFFFFFF})});
   EXPECT_EQ(drives(*told::read(machine)).size(), 1);
   EXPECT_LT(machine->traffic.log().size(), 2000) << "namespaces without end";
   machine->traffic.disturb(Fault::failed, identify, 1000);

@@ -5,7 +5,9 @@
 #include "storage/command/scsi_commands.hpp"
 #include "storage/core/operation_registry.hpp"
 #include "storage/schema/array_controller.hpp"
+#include "storage/schema/enclosure.hpp"
 #include "storage/schema/mod_root.hpp"
+#include "tests/support/device_handle.hpp"
 #include "tests/support/scripted_device.hpp"
 
 namespace {
@@ -26,7 +28,8 @@ TEST(PassThrough, RefusesWhatIsNoCommand) {
   const auto device = std::make_shared<ScriptedTreeDevice>(controller_type, "C");
   SCSIIdentify scsi;
   NoTransferControllerCommand<PauseBackgroundActivityTrait> bmic;
-  DeviceOperation read_scsi(scsi_reading), write_scsi(scsi_writing), read_bmic(bmic_reading), write_bmic(bmic_writing);
+  DeviceOperation read_scsi(scsi_reading), write_scsi(scsi_writing), read_bmic(bmic_reading), write_bmic(bmic_writing),
+      send_ata(names::OPERATION_SEND_ATA_COMMAND);
   const auto missing = names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, invalid = names::ATTR_VALUE_STATUS_ARGUMENT_INVALID;
   const struct {
     DeviceOperation& operation;
@@ -45,6 +48,9 @@ TEST(PassThrough, RefusesWhatIsNoCommand) {
       {read_scsi, names::ATTR_NAME_SCSI_REQUEST, static_cast<SCSIRequest*>(nullptr), invalid,
        names::ATTR_NAME_SCSI_REQUEST},
       {write_bmic, names::ATTR_NAME_BMIC_REQUEST, "a text", invalid, names::ATTR_NAME_BMIC_REQUEST},
+      {send_ata, "", {}, missing, names::ATTR_NAME_ATA_COMMAND},
+      {send_ata, names::ATTR_NAME_ATA_REQUEST, "a text", invalid, names::ATTR_NAME_ATA_REQUEST},
+      {send_ata, names::ATTR_NAME_ATA_COMMAND, static_cast<ScsiCommand*>(&scsi), invalid, names::ATTR_NAME_ATA_COMMAND},
   };
   for (const auto& [operation, argument, value, status, complaint] : cases) {
     if (!argument.empty()) operation.SetArgument(argument, value);
@@ -105,6 +111,70 @@ TEST(PassThrough, SendsPlainRequestsAsTheyAre) {
   EXPECT_EQ(device->sent.size(), 2);
 }
 
+TEST(PassThrough, TellsWhatBecameOfAtaCommands) {
+  struct Drive : ScriptedTreeDevice {
+    using ScriptedTreeDevice::ScriptedTreeDevice;
+    bool sendATACommand(ATACommand& command) override {
+      const bool arrived = ScriptedDevice::sendATACommand(command);
+      command.Request().returned = {4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x51};
+      return arrived;
+    }
+  };
+  const auto drive = std::make_shared<Drive>(drive_type, "D");
+  DeviceOperation send(names::OPERATION_SEND_ATA_COMMAND);
+  const std::string registers = "04 00 00 00 00 00 00 00 00 00 51";
+  ATARequest request;
+  request.timeout = 30;
+  request.current[6] = 0xEC;
+  ATACommand command;
+  for (const bool sent : {true, false}) {
+    drive->answers = {{.lowLevelStatus = sent ? 0 : 5, .sent = sent}};
+    send.SetArgument(names::ATTR_NAME_ATA_REQUEST, &request);
+    send.SetArgument(names::ATTR_NAME_ATA_COMMAND, &command);
+    const Core::OperationReturn result = drive->perform(send);
+    EXPECT_EQ(static_cast<bool>(result), sent);
+    EXPECT_EQ(result.getValueFor(names::ATTR_NAME_ATA_RESULT_REGISTERS), registers);
+    EXPECT_EQ(request.returned[10], 0x51);
+    EXPECT_EQ(request.lowLevelStatus, sent ? 0 : 5);
+    EXPECT_EQ(request.timeout, 30);
+  }
+  EXPECT_EQ(drive->blocks(), Texts(2, "000000000000EC00")) << "of two commands only the request goes out";
+  send.SetArgument(names::ATTR_NAME_ATA_COMMAND, &command);
+  EXPECT_TRUE(drive->perform(send));
+  EXPECT_EQ(command.ResultRegisters(), registers);
+
+  send.SetArgument(names::ATTR_NAME_ATA_COMMAND, &command);
+  EXPECT_EQ(std::make_shared<Schema::ModRoot>()->perform(send).getValueFor(names::ATTR_NAME_STATUS),
+            names::ATTR_VALUE_STATUS_NOT_SUPPORTED);
+}
+
+TEST(PassThrough, SendsFramesToExpanders) {
+  struct Expander : Schema::Expander {
+    using Schema::Expander::Expander;
+    bool arrives = true;
+    bool sendSMPCommand(SMPCommand& command) override {
+      command.Request().returned = {2, 0};
+      return arrives;
+    }
+  };
+  using Core::SysMod::Protocol;
+  const auto expander = std::make_shared<Expander>(device_handle(Protocol::CISS_PQI, "0", "CISS:", "EXPANDER"));
+  DeviceOperation send(names::OPERATION_SEND_SMP_COMMAND);
+  for (const bool arrives : {true, false}) {
+    expander->arrives = arrives;
+    SMPRequest request;
+    send.SetArgument(names::ATTR_NAME_SMP_REQUEST, &request);
+    EXPECT_EQ(static_cast<bool>(expander->perform(send)), arrives);
+    EXPECT_EQ(request.returned[0], 2);
+  }
+  EXPECT_EQ(expander->perform(send).getValueFor(names::ATTR_NAME_ARGUMENT_NAME), names::ATTR_NAME_SMP_COMMAND);
+
+  const Core::Filter& filter = Core::operation(names::OPERATION_SEND_SMP_COMMAND).filter;
+  EXPECT_FALSE(filter.refusal(*expander));
+  const auto on_old_road = std::make_shared<Expander>(device_handle(Protocol::CISS, "0", "CISS:", "EXPANDER"));
+  EXPECT_TRUE(filter.refusal(*on_old_road));
+}
+
 TEST(PassThrough, IsNotOfferedWhereItCouldDoHarmOrNothing) {
   const auto root = std::make_shared<Schema::ModRoot>();
   const auto controller = std::make_shared<Schema::ArrayController>("", std::uint16_t{32}, std::uint16_t{128}, "1");
@@ -138,6 +208,12 @@ TEST(PassThrough, IsNotOfferedWhereItCouldDoHarmOrNothing) {
     EXPECT_EQ(reasons(*controller), expected) << state;
   }
   EXPECT_EQ(reasons(*drive), (Texts{"", "", active, active})) << "drives still take commands of their own";
+
+  constexpr std::string_view ata = names::OPERATION_SEND_ATA_COMMAND;
+  EXPECT_EQ(reason(ata, *controller), names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_AN_ATA_DEVICE);
+  EXPECT_EQ(reason(ata, *drive), names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE);
+  drive->Publish(names::ATTR_NAME_PROTOCOL, names::ATTR_VALUE_PROTOCOL_SATA);
+  EXPECT_EQ(reason(ata, *drive), "");
 }
 
 }  // namespace

@@ -7,13 +7,16 @@
 #include "storage/command/scsi_commands.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/array_controller.hpp"
+#include "storage/schema/enclosure.hpp"
 
 namespace Operations {
 
 namespace {
 
 constexpr std::string_view scsi_command = names::ATTR_NAME_SCSI_COMMAND, scsi_request = names::ATTR_NAME_SCSI_REQUEST,
-                           bmic_command = names::ATTR_NAME_BMIC_COMMAND, bmic_request = names::ATTR_NAME_BMIC_REQUEST;
+                           bmic_command = names::ATTR_NAME_BMIC_COMMAND, bmic_request = names::ATTR_NAME_BMIC_REQUEST,
+                           ata_command = names::ATTR_NAME_ATA_COMMAND, ata_request = names::ATTR_NAME_ATA_REQUEST,
+                           smp_command = names::ATTR_NAME_SMP_COMMAND, smp_request = names::ATTR_NAME_SMP_REQUEST;
 
 template <class Transport>
 bool lacks(Core::Device& device) {
@@ -35,6 +38,17 @@ const Core::Filter not_on_failed_drives = {{[](Core::Device& device) {
                                             names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE}};
 const Core::Filter for_bmic = Schema::notDuringActivation +
                               Core::Filter{{lacks<BMICDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE}};
+const Core::Filter for_ata = {{lacks<ATADevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_AN_ATA_DEVICE},
+                              {[](Core::Device& drive) {
+                                 return !drive.hasAttributeAndIs(names::ATTR_NAME_PROTOCOL,
+                                                                 names::ATTR_VALUE_PROTOCOL_SATA);
+                               },
+                               names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}};
+const Core::Filter for_smp = {{[](Core::Device& device) {
+                                 const auto* const expander = dynamic_cast<SCSIDevice*>(&device);
+                                 return !expander || !expander->CanSendSMPCommand();
+                               },
+                               names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}};
 
 /// Null when the device takes no such commands. The result says so then.
 SCSIDevice* scsi_device(Core::Device& device, OperationReturn& result) {
@@ -154,6 +168,43 @@ OperationReturn write_by_bmic(Core::Device& device, const DeviceOperation& opera
   return result;
 }
 
+/// Runs the caller's command, or one made of a plain request, which then has all that became of it. `run` records in
+/// the result how the command went.
+template <class Command, class Request, class Run>
+OperationReturn run_either(const DeviceOperation& operation, std::string_view request_name,
+                           std::string_view command_name, Run run) {
+  OperationReturn result;
+  if (operation.hasArgument(request_name)) {
+    if (auto* const request = object<Request>(operation, request_name, result)) {
+      Command command;
+      command.Request() = *request;
+      run(command, result);
+      *request = command.Request();
+    }
+  } else if (!operation.hasArgument(command_name)) {
+    return argument_missing(command_name);
+  } else if (auto* const command = object<Command>(operation, command_name, result)) {
+    run(*command, result);
+  }
+  return result;
+}
+
+OperationReturn send_by_ata(ATADevice& drive, const DeviceOperation& operation) {
+  return run_either<ATACommand, ATARequest>(
+      operation, ata_request, ata_command, [&](ATACommand& command, OperationReturn& result) {
+        if (!command(drive)) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+        result.Receive(names::ATTR_NAME_ATA_RESULT_REGISTERS, command.ResultRegisters());
+      });
+}
+OperationReturn takes_no_ata(Core::Device&) { return OperationReturn(names::ATTR_VALUE_STATUS_NOT_SUPPORTED); }
+
+OperationReturn send_by_smp(Schema::Expander& expander, const DeviceOperation& operation) {
+  return run_either<SMPCommand, SMPRequest>(operation, smp_request, smp_command,
+                                            [&](SMPCommand& command, OperationReturn& result) {
+                                              if (!command(expander)) result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+                                            });
+}
+
 const Core::OperationRows rows = {
     {.name = names::OPERATION_READ_SCSI_COMMAND,
      .kind = Kind::write,
@@ -167,6 +218,16 @@ const Core::OperationRows rows = {
      .filter = for_bmic,
      .modifier = EnTypeModifier::on_request},
     {names::OPERATION_WRITE_BMIC_COMMAND, Kind::write, on<write_by_bmic>, for_bmic},
+    {.name = names::OPERATION_SEND_ATA_COMMAND,
+     .kind = Kind::read,
+     .perform = on<send_by_ata, takes_no_ata>,
+     .filter = for_ata,
+     .modifier = EnTypeModifier::on_request},
+    {.name = names::OPERATION_SEND_SMP_COMMAND,
+     .kind = Kind::read,
+     .perform = on<send_by_smp>,
+     .filter = for_smp,
+     .modifier = EnTypeModifier::on_request},
 };
 
 }  // namespace
