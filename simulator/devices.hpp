@@ -16,5 +16,6 @@ std::unique_ptr<Device> make_expander(Declaration& declaration);
 std::unique_ptr<Device> make_external_controller(Declaration& declaration);
 std::unique_ptr<Device> make_logical_drive(Declaration& declaration);
 std::unique_ptr<Device> make_nvme_drive(Declaration& declaration);
+std::unique_ptr<Device> make_marvell_drive(Declaration& declaration);
 
 }  // namespace simulator

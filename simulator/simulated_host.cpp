@@ -164,6 +164,11 @@ std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
     drivers_.push_back(&nvme_driver_.attach(*drive));
     return drive;
   }
+  if (declaration.kind() == "marvell-drive") {
+    auto drive = make_marvell_drive(declaration);
+    marvell_tool_.attach(*drive);
+    return drive;
+  }
   const auto* const kind = std::ranges::find(behind_a_controller, declaration.kind(), &Kind::name);
   if (kind == std::end(behind_a_controller))
     throw std::invalid_argument("there is no kind of device called '" + declaration.kind() + "'");
@@ -287,7 +292,10 @@ host::Link SimulatedHost::link_at(const std::string& path) {
   return traffic.ended() || link == links.end() ? host::Link::none : link->second;
 }
 
-host::ChildResult SimulatedHost::do_run(const std::vector<std::string>&) { return {127, ""}; }
+host::ChildResult SimulatedHost::do_run(const std::vector<std::string>& words, std::chrono::milliseconds,
+                                        host::AtLimit) {
+  return marvell_tool_.run(words, traffic);
+}
 
 std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }
 

@@ -12,6 +12,7 @@
 #include "host/host.hpp"
 #include "simulator/device_node.hpp"
 #include "simulator/host_bus_adapter.hpp"
+#include "simulator/marvell_tool.hpp"
 #include "simulator/megaraid_driver.hpp"
 #include "simulator/native_raid_driver.hpp"
 #include "simulator/nvme_driver.hpp"
@@ -61,7 +62,8 @@ class SimulatedHost : public host::Host {
   host::Opened<host::DeviceNode> do_open_node(const std::string& path, host::Access access) override;
   host::Opened<host::ManagementSession> do_open_session(const host::ManagementSignature& signature) override;
   std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
-  host::ChildResult do_run(const std::vector<std::string>& words) override;
+  host::ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
+                           host::AtLimit at_limit) override;
   void do_sleep(std::chrono::milliseconds time) override;
 
   /// Makes the device that the line declares. Comments and empty lines declare none.
@@ -91,6 +93,8 @@ class SimulatedHost : public host::Host {
   MegaraidDriver native_megaraid_driver_{traffic};
   std::map<std::string, MegaraidDriver> older_megaraid_drivers_;
   std::vector<Driver*> drivers_{&native_raid_driver_, &native_pqi_driver_, &native_megaraid_driver_, &nvme_driver_};
+  Declaration tool_declaration_{"mnv_cli"};
+  MarvellTool marvell_tool_{tool_declaration_};
   std::atomic<std::chrono::milliseconds> slept_{};
 };
 

@@ -1,56 +1,19 @@
 #include "host/esxi_host.hpp"
 
 #include <fcntl.h>
-#include <poll.h>
-#include <spawn.h>
 #include <sys/ioctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <thread>
 
+#include "host/child_process.hpp"
+#include "host/file.hpp"
 #include "host/health_library.hpp"
-
-extern char** environ;
 
 namespace host {
 namespace {
-
-/// An open file. System calls that a signal cut short are repeated.
-class File {
- public:
-  explicit File(int descriptor) : descriptor_(descriptor) {}
-  File(const std::string& path, int flags) : descriptor_(::open(path.c_str(), flags | O_CLOEXEC)) {}
-  File(const File&) = delete;
-  File& operator=(const File&) = delete;
-  ~File() { close(); }
-
-  int descriptor() const { return descriptor_; }
-  void close() {
-    if (descriptor_ >= 0) ::close(descriptor_);
-    descriptor_ = -1;
-  }
-
-  /// Appends what there is to read, up to `limit` bytes in all. False when it did not come to the end or the limit.
-  bool read_into(std::string& text, std::size_t limit) {
-    while (text.size() < limit) {
-      char part[4096];
-      const ssize_t count = ::read(descriptor_, part, std::min(sizeof part, limit - text.size()));
-      if (count == 0) return true;
-      if (count > 0)
-        text.append(part, static_cast<std::size_t>(count));
-      else if (errno != EINTR)
-        return false;
-    }
-    return true;
-  }
-
- private:
-  int descriptor_;
-};
 
 class Node : public DeviceNode {
  public:
@@ -114,45 +77,9 @@ Link EsxiHost::link_at(const std::string& path) {
   return is_node ? Link::to_device_node : Link::elsewhere;
 }
 
-ChildResult EsxiHost::do_run(const std::vector<std::string>& words) {
-  constexpr int not_started = 127;
-  int ends[2];
-  if (words.empty() || ::pipe2(ends, O_CLOEXEC) != 0) return {not_started, ""};
-  File output(ends[0]), input(ends[1]);
-  ::fcntl(output.descriptor(), F_SETFL, O_NONBLOCK);
-
-  std::vector<char*> arguments;
-  for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
-  arguments.push_back(nullptr);
-
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-  posix_spawn_file_actions_adddup2(&files, input.descriptor(), STDOUT_FILENO);
-  posix_spawn_file_actions_adddup2(&files, input.descriptor(), STDERR_FILENO);
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
-  pid_t child = 0;
-  const int error = ::posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&files);
-  if (error) return {not_started, ""};
-
-  input.close();
-  ChildResult result{-1, ""};
-  int status = 0;
-  pid_t ended = 0;
-  for (bool open = true; ended == 0;) {
-    pollfd more{output.descriptor(), POLLIN, 0};
-    if (open) ::poll(&more, 1, 100);
-    do ended = ::waitpid(child, &status, open ? WNOHANG : 0);
-    while (ended < 0 && errno == EINTR);
-    // After the wait, so that what the child wrote before it ended is there.
-    if (open) open = !output.read_into(result.output, std::string::npos);
-  }
-  if (ended == child) result.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-  return result;
+ChildResult EsxiHost::do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
+                             AtLimit at_limit) {
+  return run_child(words, time_limit, at_limit);
 }
 
 std::chrono::system_clock::time_point EsxiHost::now() { return std::chrono::system_clock::now(); }

@@ -117,9 +117,20 @@ enum class Access { read, read_write };
 /// Where a symbolic link leads; none: there is no link.
 enum class Link { none, to_device_node, elsewhere };
 
+/// What becomes of a program that isn't done at its time limit.
+enum class AtLimit { killed, left_running };
+
 struct ChildResult {
-  int status;          ///< the exit status; 128 + the signal when one ended it; 127: not started; -1: can't be told
-  std::string output;  ///< what it wrote to its standard output and error output
+  enum class End {
+    exit,         ///< the number is its exit status
+    signal,       ///< the number is the signal
+    not_started,  ///< the number is the error
+    out_of_time,
+    unseen,  ///< how it ended can't be told
+  };
+  End end;
+  int number = 0;
+  std::string output = {};  ///< what it wrote to its standard output and error output, up to 1 MiB
 };
 
 /// Whoever makes a machine writes the functions at the end. What may hang in a driver goes through watched().
@@ -152,9 +163,10 @@ class Host {
 
   /// Runs a program to its end. No shell reads the words. The child has a process group of its own, so that a Ctrl-C
   /// at the terminal does not reach it in the middle of its work. A process that the program leaves behind is not
-  /// waited for.
-  ChildResult run(const std::vector<std::string>& words) {
-    return watched(words.empty() ? "" : words.front(), {}, [&] { return do_run(words); });
+  /// waited for, but killed with a program that is killed. One that is left running outlives this process too.
+  ChildResult run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
+                  AtLimit at_limit = AtLimit::killed) {
+    return watched(words.empty() ? "" : words.front(), time_limit, [&] { return do_run(words, time_limit, at_limit); });
   }
 
   /// The date. It can jump, so it's no clock to measure a wait by.
@@ -172,7 +184,8 @@ class Host {
   virtual Opened<DeviceNode> do_open_node(const std::string& path, Access access) = 0;
   virtual Opened<ManagementSession> do_open_session(const ManagementSignature& signature) = 0;
   virtual std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) = 0;
-  virtual ChildResult do_run(const std::vector<std::string>& words) = 0;
+  virtual ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
+                             AtLimit at_limit) = 0;
   virtual void do_sleep(std::chrono::milliseconds time) = 0;
 };
 

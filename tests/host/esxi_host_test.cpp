@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <csignal>
+#include <thread>
 
 #include "host/health_library.hpp"
 #include "tests/support/temporary_folder.hpp"
@@ -105,22 +107,55 @@ TEST(EsxiHost, ReadsEntriesUpToALimit) {
   EXPECT_TRUE(esxi.list_entries("/proc/no-such-entry").empty());
 }
 
+using End = host::ChildResult::End;
+constexpr std::chrono::seconds long_enough(30);
+
 TEST(EsxiHost, RunsChildrenInAGroupOfTheirOwn) {
   host::EsxiHost esxi;
-  const auto child = esxi.run({"sh", "-c", "echo out; echo $1 >&2; exit 3", "sh", "a 'b' $c"});
-  EXPECT_EQ(child.status, 3);
+  const auto shell = [&](const char* commands) { return esxi.run({"sh", "-c", commands}, long_enough); };
+  const auto child = esxi.run({"sh", "-c", "echo out; echo $1 >&2; exit 3", "sh", "a 'b' $c"}, long_enough);
+  EXPECT_EQ(child.end, End::exit);
+  EXPECT_EQ(child.number, 3);
   EXPECT_EQ(child.output, "out\na 'b' $c\n");
-  EXPECT_EQ(esxi.run({"sh", "-c", "kill -9 $$"}).status, 128 + 9);
-  EXPECT_EQ(esxi.run({"./no-such-program"}).status, 127);
+  const auto killed = shell("kill -9 $$");
+  EXPECT_EQ(killed.end, End::signal);
+  EXPECT_EQ(killed.number, SIGKILL);
+  const auto missing = esxi.run({"./no-such-program"}, long_enough);
+  EXPECT_EQ(missing.end, End::not_started);
+  EXPECT_EQ(missing.number, ENOENT);
 
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(esxi.run({"sh", "-c", "sleep 9 & echo done"}).output, "done\n");
-  EXPECT_EQ(esxi.run({"sh", "-c", "exec >&- 2>&-; sleep 0.2; exit 4"}).status, 4);
+  EXPECT_EQ(shell("sleep 9 & echo done").output, "done\n");
+  EXPECT_EQ(shell("exec >&- 2>&-; sleep 0.2; exit 4").number, 4);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
       << "it waits for what a child left behind";
 
-  const std::string own_group = "[ $(cut -d' ' -f5 /proc/$$/stat) = $$ ]";
-  EXPECT_EQ(esxi.run({"sh", "-c", own_group}).status, 0);
+  EXPECT_EQ(shell("[ $(cut -d' ' -f5 /proc/$$/stat) = $$ ]").number, 0);
+}
+
+TEST(EsxiHost, EndsAChildThatHangsWithAllThatItStarted) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "late";
+  const auto start = std::chrono::steady_clock::now();
+  const auto child = host::EsxiHost().run({"sh", "-c", "echo begun; (sleep 1; touch $0) & sleep 30", file},
+                                          std::chrono::milliseconds(300));
+  EXPECT_EQ(child.end, End::out_of_time);
+  EXPECT_EQ(child.output, "begun\n");
+  std::this_thread::sleep_until(start + std::chrono::milliseconds(1500));
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST(EsxiHost, LeavesAChildAloneThatMustNotBeKilled) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "late";
+  // By then nobody reads what it writes, and more than a pipe holds.
+  const char* const commands = "sleep 1; head -c 300000 /dev/zero; echo end; touch $0";
+  const auto child =
+      host::EsxiHost().run({"sh", "-c", commands, file}, std::chrono::milliseconds(100), host::AtLimit::left_running);
+  EXPECT_EQ(child.end, End::out_of_time);
+  for (int i = 0; i < 300 && !std::filesystem::exists(file); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(std::filesystem::exists(file));
 }
 
 }  // namespace

@@ -9,6 +9,13 @@ void DirectDrive::generateAction() {
   action = flashAction(QNDriveVersion(last_four(firmware)) <=> QNDriveVersion(last_four(component_firmware)));
 }
 
+std::string DirectDrive::listing(std::initializer_list<std::pair<const char*, std::string>> lines) const {
+  std::string text = "\t\t" + title() + "\n";
+  for (const auto& [name, value] : lines)
+    if (*name) text += "\t\t\t" + (name + value) + "\n";
+  return text;
+}
+
 std::string DunmarDrive::getid() const {
   return std::to_string(controller.id) + ":" + std::to_string(enclosure_id) + ":" + std::to_string(slot);
 }
@@ -19,7 +26,7 @@ std::string DunmarDrive::title() const {
 
 std::string DunmarDrive::getDrivedata() const {
   const bool is_nvme = interface_type == names::ATTR_VALUE_INTERFACE_NVME;
-  const std::pair<const char*, std::string> lines[] = {
+  return listing({
       {"ID:\t\t\t\t\t", getXmlDeviceID()},
       {"WWID:\t\t\t\t\t", wwid},
       {"Model:\t\t\t\t\t", model},
@@ -35,23 +42,50 @@ std::string DunmarDrive::getDrivedata() const {
       {"EID slot:\t\t\t\t", std::to_string(slot)},
       {"Drive ID:\t\t\t\t", std::to_string(device_id)},
       {"Controller:\t\t\t\t", controller.model + " in slot " + std::to_string(controller.pci_slot)},
-  };
-  std::string text = "\t\t" + title() + "\n";
-  for (const auto& [name, value] : lines)
-    if (*name) text += "\t\t\t" + (name + value) + "\n";
-  return text;
+  });
 }
 
-PelloxDrive::PelloxDrive(std::string_view text)
+PelloxController::PelloxController(std::string_view text) {
+  const std::pair<std::string&, const char*> fields[] = {{firmware, "Firmware Version:"}, {slot, "Slot ID:"}};
+  for (const auto& [field, key] : fields)
+    if (const std::string value = PelloxDrive::findValue(text, key); !value.empty()) field = value;
+}
+
+PelloxDrive::PelloxDrive(std::string_view text, std::string_view slots)
     : id(findValue(text, "PD ID:")),
       size(findValue(text, "Size")),
       slot(findValue(text, "Slot ID:")),
       status(findValue(text, "Status:")),
       assigned(findValue(text, "Assigned:")),
-      critical_warning(findValue(text, "SMART Critical Warning:")) {
+      critical_warning(findValue(text, "SMART Critical Warning:")),
+      slot_count(std::to_string(Extensions::String::toNumber<unsigned>(findValue(slots, "Slot count:")))) {
   model = findValue(text, "Model:");
   serial_number = findValue(text, "Serial:");
   firmware = findValue(text, "Firmware version:");
+  const std::string active = findValue(slots, "Active Slot:");  // "1, next: 2"
+  if (!active.empty() && active[0] >= '0' && active[0] <= '9') active_slot = active[0];
+  next_active_slot = active.substr(active.find(':') + 1);
+}
+
+std::string PelloxDrive::getDrivedata() const {
+  return listing({
+      {"ID:\t\t\t\t\t", getXmlDeviceID()},
+      {"Model:\t\t\t\t\t", model},
+      {"Type:\t\t\t\t\t", std::string(interface_type)},
+      {"Firmware:\t\t\t\t", firmware},
+      {"Serial:\t\t\t\t\t", serial_number},
+      {"Slot ID:\t\t\t", slot},
+      {"Pending Firmware:\t\t\t", component_firmware},
+      {"Vendor:\t\t\t\t\t", "QNV"},
+      {"Drive Size:\t\t\t\t", size},
+      {"Status:\t\t\t\t\t", status},
+      {"Serial Number:\t\t\t\t", serial_number},
+      {"Assigned:\t\t\t\t", assigned},
+      {"Critical Warning:\t\t\t\t", critical_warning},
+      {"Active Slot Count:\t\t", slot_count},
+      {"Active Slot :\t\t\t\t", active_slot},
+      {"Next Active Slot:\t\t", next_active_slot},
+  });
 }
 
 std::string PelloxDrive::findValue(std::string_view text, std::string_view key) {

@@ -4,8 +4,10 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/attribute_names.hpp"
 
@@ -27,6 +29,8 @@ struct DirectDrive {
   virtual std::string address() const = 0;
   /// When new firmware runs: "immediate" or "deferred".
   virtual const char* update_type() const = 0;
+  /// The drive for a log, a line for each thing that is known of it.
+  virtual std::string getDrivedata() const = 0;
 
   /// Two ways to write which firmware takes the place of which.
   std::string FWto() const { return " " + firmware + " -> " + component_firmware + " "; }
@@ -34,6 +38,10 @@ struct DirectDrive {
 
   /// Sets the action by both firmware versions.
   void generateAction();
+
+ protected:
+  /// The title, and a line for each name and value. One whose name is empty is left out.
+  std::string listing(std::initializer_list<std::pair<const char*, std::string>> lines) const;
 };
 
 struct DunmarController {
@@ -62,8 +70,7 @@ struct DunmarDrive : DirectDrive {
 
   /// "0:252:4"
   std::string getid() const;
-  /// The drive for a log, a line for each thing that is known of it.
-  std::string getDrivedata() const;
+  std::string getDrivedata() const override;
   std::string title() const override;
   std::string getXmlDeviceID() const override { return getXmlCtrlID() + ",PD:" + getid(); }
   std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }
@@ -71,9 +78,20 @@ struct DunmarDrive : DirectDrive {
   const char* update_type() const override { return "immediate"; }
 };
 
+/// The Marvell boot controller.
+struct PelloxController {
+  std::string name = "QNV NVMe Controller - NVMe";
+  std::string firmware = "0.0.0.0";
+  std::string slot = "0";
+
+  /// Takes what the controller's tool tells of it.
+  explicit PelloxController(std::string_view text);
+};
+
 /// An NVMe drive behind the Marvell boot controller.
 struct PelloxDrive : DirectDrive {
   static constexpr std::string_view kind = "NC";
+  static constexpr std::string_view interface_type = names::ATTR_VALUE_INTERFACE_NVME_SSD;
 
   std::string id;  ///< as the controller's tool numbers them
   std::string size;
@@ -82,11 +100,13 @@ struct PelloxDrive : DirectDrive {
   std::string assigned;
   std::string critical_warning;
   std::string slot_count = "0";  ///< of the slots for firmware
-  std::string active_slot = "0";
-  std::string next_active_slot = "0";
+  std::string active_slot;       ///< a digit; empty where the tool doesn't tell
+  std::string next_active_slot;
 
-  /// Takes what the tool tells of a drive.
-  explicit PelloxDrive(std::string_view text);
+  /// Takes what the tool tells of a drive, and of its slots for firmware.
+  explicit PelloxDrive(std::string_view text, std::string_view slots = "");
+
+  std::string getDrivedata() const override;
 
   /// What stands behind the first colon of the first line that has the key anywhere; nothing when there is no such
   /// line.

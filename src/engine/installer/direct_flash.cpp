@@ -28,7 +28,6 @@ struct Traits;
 template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
-  static std::string description(const DunmarDrive& drive) { return drive.getDrivedata(); }
   /// Why the drive must not be flashed; empty when it may.
   static std::string refusal(RunContext& run, const DunmarDrive& drive) {
     if (drive.state != names::ATTR_VALUE_STATE_FAILED || run.options.hasOpt("force-ignore-bad-dev-status")) return "";
@@ -41,7 +40,6 @@ struct Traits<DunmarDrive> {
 template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
-  static std::string description(const PelloxDrive& drive) { return drive.title(); }
   static std::string refusal(RunContext&, const PelloxDrive&) { return ""; }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
 };
@@ -78,7 +76,7 @@ void report_begin(RunContext& run, const Drive& drive) {
   const std::string title = drive.title();
   run.logger.printf(terminal, "Flashing %s [%s]\n", title.c_str(), drive.FWto().c_str());
   run.logger.printf(engineering, "\n%s%sFlashing device: %s\n%s", rule.c_str(), rule.c_str(),
-                    Traits<Drive>::description(drive).c_str(), rule.c_str());
+                    drive.getDrivedata().c_str(), rule.c_str());
   run.logger.printf(summary, "%s Begin flash\nModel: %s\nLocation: %s\n%s\n", CommonTime().toStr().c_str(),
                     drive.model.c_str(), Traits<Drive>::location(drive).c_str(), drive.FWto1().c_str());
 }
@@ -88,8 +86,8 @@ void report_end(RunContext& run, const Drive& drive, const Outcome& outcome) {
   const std::string message = Extensions::String::trim(outcome.text()) + "\n";
   run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), outcome->code,
                     message.c_str());
-  run.logger.printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule.c_str(),
-                    Traits<Drive>::description(drive).c_str(), message.c_str(), rule.c_str(), rule.c_str());
+  run.logger.printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule.c_str(), drive.getDrivedata().c_str(),
+                    message.c_str(), rule.c_str(), rule.c_str());
   run.logger.printf(terminal, "%s", message.c_str());
 }
 

@@ -86,12 +86,14 @@ void match(DirectDrives<Drive>& drives, const std::vector<Requirement>& requirem
   }
 }
 
-/// Some drives behind MegaRAID controllers are found twice: they are flashed as what their controller says.
-void drop_twins(FlashDevices& devices, const std::vector<DunmarDrive>& drives) {
-  std::erase_if(devices, [&](const FlashDeviceBase* device) {
-    const std::string serial = device->serialNumber();
-    return !serial.empty() && std::ranges::find(drives, serial, &DunmarDrive::serial_number) != drives.end();
-  });
+/// Some drives behind MegaRAID and Marvell controllers are found twice: they are flashed as what their controller says.
+template <class Drive>
+void drop_twins(InstallerState& state, const std::vector<Drive>& drives) {
+  for (FlashDevices* const devices : {&state.flashCandidates, &state.supportedDevices})
+    std::erase_if(*devices, [&](const FlashDeviceBase* device) {
+      const std::string serial = device->serialNumber();
+      return !serial.empty() && std::ranges::find(drives, serial, &Drive::serial_number) != drives.end();
+    });
 }
 
 bool is_silent(const FlashDeviceBase& device) {
@@ -116,8 +118,8 @@ void filterFlashCandidates(InstallerState& state) {
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   match(state.dunmar, requirements, run.component.getVersion());
   match(state.pellox, requirements, run.component.getVersion());
-  drop_twins(state.flashCandidates, state.dunmar.candidateDrives);
-  drop_twins(state.supportedDevices, state.dunmar.candidateDrives);
+  drop_twins(state, state.dunmar.candidateDrives);
+  drop_twins(state, state.pellox.candidateDrives);
 
   support.dropped.erase(run.system.getDeviceTree().get());
   Report unsupported{"The following devices are not supported by this component", titles_of(support.dropped),

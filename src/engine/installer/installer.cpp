@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/direct/pellox_drive_interface.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
 #include "engine/installer/direct_flash.hpp"
@@ -71,6 +72,16 @@ void inventoryDunmarDrives(InstallerState& state) {
   };
 }
 
+/// Finds the drives behind the Marvell boot controller, and says how they are flashed.
+void inventoryPelloxDrives(InstallerState& state) {
+  const std::shared_ptr<RunContext> run = state.run;
+  const auto controller = std::make_shared<PelloxDriveInterface>(run->logger, run->directory);
+  state.pellox.discoveredDrives = controller->CreatePelloxDeviceTree();
+  state.pellox.flash = [run, controller](const PelloxDrive& drive, const std::string& image) {
+    return controller->runPelloxFlash(drive, image);
+  };
+}
+
 /// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
 class Inventory : public SafeTask {
  public:
@@ -89,6 +100,7 @@ class Inventory : public SafeTask {
     RunContext& run = *state_->run;
     inventorySystemHardware(run);
     inventoryDunmarDrives(*state_);
+    inventoryPelloxDrives(*state_);
     identifyFlashCandidates(*state_);
     for (const char letter : {'d', 'z'}) {
       if (!run.options.hasOpt(letter)) continue;

@@ -44,6 +44,12 @@ TEST(PelloxDrive, IsReadFromTheToolsText) {
   EXPECT_EQ(drive.assigned, "Yes");
   EXPECT_EQ(drive.title(), "Drive:S1:23 in Slot 7");
   EXPECT_EQ(drive.getXmlDeviceID(), "NC:S1:23");
+  EXPECT_EQ(drive.active_slot, "");
+
+  const PelloxDrive with_slots("", "Slot count: 3\nActive Slot: 1, next active slot: 2");
+  EXPECT_EQ(with_slots.slot_count, "3");
+  EXPECT_EQ(with_slots.active_slot, "1");
+  EXPECT_EQ(with_slots.next_active_slot, " 2");
 }
 
 }  // namespace

@@ -103,7 +103,7 @@ TEST_F(FlashCandidates, ObeyTheTaskFile) {
   EXPECT_EQ(device("other")->getFlashType(), hal::FlashDeviceBase::FlashType::deferred);
 }
 
-TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
+TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundOutsideTheTree) {
   DunmarDrive twin, unread, other_model;
   twin.model = unread.model = "XY100";
   twin.serial_number = "Sother";
@@ -114,8 +114,12 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundBehindAMegaRAIDController) {
   EXPECT_EQ(state.dunmar.candidateDrives.size(), 2);
   EXPECT_EQ(state.dunmar.unsupportedDrives.size(), 1);
 
-  set("adapter", names::ATTR_NAME_MARKETING_NAME, "MegaRAID 9");
   state.dunmar = {};
+  state.pellox.discoveredDrives = {PelloxDrive("Model: XY100\nSerial: Ssingle"), PelloxDrive("Model: XY100")};
+  EXPECT_EQ(candidates(), "ctrl, in array, other, sep");
+
+  set("adapter", names::ATTR_NAME_MARKETING_NAME, "MegaRAID 9");
+  state.pellox = {};
   EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
 }
 

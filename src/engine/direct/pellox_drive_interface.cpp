@@ -1,0 +1,131 @@
+#include "engine/direct/pellox_drive_interface.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <stdexcept>
+
+#include "engine/runtime/extensions.hpp"
+#include "engine/runtime/files.hpp"
+
+using host::ChildResult;
+using End = ChildResult::End;
+using enum ComponentLogger::Output;
+
+namespace {
+
+constexpr int logs = summary | engineering;
+
+constexpr std::chrono::minutes query_limit(1), flash_limit(30);
+constexpr unsigned most_drives = 32;  ///< several times what such controllers have room for
+
+std::string in_words(const ChildResult& result) {
+  switch (result.end) {
+    case End::exit: return "It ended with status " + std::to_string(result.number);
+    case End::signal: return std::string("It was ended by a signal: ") + strsignal(result.number);
+    case End::not_started: return std::string("It can't be run: ") + strerror(result.number);
+    case End::out_of_time: return "It didn't end in time";
+    case End::unseen: break;
+  }
+  return "It ended, and nobody knows how";
+}
+
+/// What the tool printed, or why that is no answer. It isn't known with which exit statuses a good one can come.
+std::string answer_in(const ChildResult& result) { return result.end == End::exit ? result.output : in_words(result); }
+
+/// The beginning of what may be nonsense, for a log.
+std::string excerpt(std::string text) {
+  text.resize(std::min<std::size_t>(text.size(), 1000));
+  std::ranges::replace_if(
+      text, [](char c) { return c != '\n' && (c < ' ' || c > '~'); }, '?');
+  return text;
+}
+
+std::string printPelloxTree(const std::vector<PelloxDrive>& drives) {
+  const std::string rule = "\n\t" + Extensions::String::times("=", 115) + "\n";
+  std::string text;
+  for (const PelloxDrive& drive : drives) text += rule + drive.getDrivedata() + rule;
+  return text;
+}
+
+}  // namespace
+
+PelloxDriveInterface::PelloxDriveInterface(ComponentLogger& logger, const std::string& folder)
+    : logger_(logger), places_{FileManager::FileInterface::join(folder, "mnv_cli"), "./mnv_cli"} {}
+
+std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
+  std::vector<PelloxDrive> drives;
+  if (!isPelloxFound()) {
+    logger_.printf(engineering, " QNV Durvix Boot Controller not found\n");
+    return drives;
+  }
+  const PelloxController controller(ask({"info", "-o", "hba"}));
+  logger_.printf(engineering, "%s, firmware %s, in slot %s\n", controller.name.c_str(), controller.firmware.c_str(),
+                 controller.slot.c_str());
+  // The tool counts the drives of all controllers together.
+  const unsigned last = std::min(number(ask({"info", "-o", "pd"}), "Total # of PD:"), most_drives);
+  for (unsigned i = 1; i <= last && !hangs_; ++i) {
+    const std::string index = std::to_string(i), slots = ask({"flash", "-o", "pd", "-i", index, "-q", "firmware"}),
+                      answer = ask({"info", "-o", "pd", "-i", index});
+    const PelloxDrive drive(answer, slots);
+    if (drive.id.empty() || drive.model.empty() || drive.firmware.empty())
+      logger_.printf(logs, "Drive %u of the boot controller is left out. All that %s tells of it is this:\n%s\n", i,
+                     tool_.c_str(), excerpt(answer).c_str());
+    else
+      drives.push_back(drive);
+  }
+  logger_.printf(engineering, "%s", printPelloxTree(drives).c_str());
+  return drives;
+}
+
+bool PelloxDriveInterface::isPelloxFound() {
+  for (const std::string& place : places_) {
+    tool_ = place;
+    const ChildResult result = call({"adapter", "--list"}, query_limit, host::AtLimit::killed);
+    if (result.end == End::not_started && result.number == ENOENT) continue;
+    const std::string answer = answer_in(result);
+    return answer.find("No NVMe Controller is found") == answer.npos &&
+           number(answer, "Total number of NVMe Controllers:") != 0;
+  }
+  logger_.printf(engineering, "There is no mnv_cli here, the tool of such controllers\n");
+  return false;
+}
+
+bool PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::string& image) {
+  logger_.printf(engineering, "Firmware File : %s \n", image.c_str());
+  if (hangs_) throw std::runtime_error("Nothing was sent to the drive: " + tool_ + " hangs, and isn't called again");
+  if (drive.active_slot.empty())
+    throw std::runtime_error("Nothing was sent to the drive: " + tool_ + " doesn't tell which slot its firmware is in");
+  const ChildResult result =
+      call({"flash", "-o", "pd", "-i", drive.id, "-f", image, "-s", drive.active_slot, "-c", "1"}, flash_limit,
+           host::AtLimit::left_running);
+  const bool succeeded = result.end == End::exit && result.number == 0;
+  logger_.printf(succeeded ? engineering : logs, "%s was called to flash. %s, and printed this:\n%s\n", tool_.c_str(),
+                 in_words(result).c_str(), excerpt(result.output).c_str());
+  if (hangs_)
+    throw std::runtime_error("The flash may still be running: " + tool_ + " hasn't ended after " +
+                             std::to_string(flash_limit.count()) +
+                             " minutes. Don't reboot the host, and don't run this package again, before it has");
+  logger_.printf(logs, succeeded ? "Flashed successfully : %d \n" : "Failed to flash : %d \n", result.number);
+  return succeeded;
+}
+
+ChildResult PelloxDriveInterface::call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit) {
+  words.insert(words.begin(), tool_);
+  ChildResult result = host::machine().run(words, time_limit, at_limit);
+  hangs_ = result.end == End::out_of_time;
+  return result;
+}
+
+std::string PelloxDriveInterface::ask(const Words& words) {
+  if (hangs_) return "Nothing: it hangs, and isn't called again.";
+  return answer_in(call(words, query_limit, host::AtLimit::killed));
+}
+
+unsigned PelloxDriveInterface::number(const std::string& answer, const char* key) {
+  const std::string value = PelloxDrive::findValue(answer, key);
+  if (!value.empty() && value[0] >= '0' && value[0] <= '9') return Extensions::String::toNumber<unsigned>(value);
+  logger_.printf(logs, "%s was asked for the \"%s\" and didn't tell:\n%s\n", tool_.c_str(), key,
+                 excerpt(answer).c_str());
+  return 0;
+}

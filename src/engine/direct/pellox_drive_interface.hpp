@@ -1,0 +1,40 @@
+// The way to the Marvell boot controller and its drives: the command-line tool of their maker, mnv_cli. What it prints
+// is for people, so nothing in it is taken for granted.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "engine/direct/direct_drive.hpp"
+#include "engine/runtime/component_logger.hpp"
+#include "host/host.hpp"
+
+class PelloxDriveInterface {
+ public:
+  /// The tool lies in the package's folder, or in the current one.
+  PelloxDriveInterface(ComponentLogger& logger, const std::string& folder);
+
+  /// Finds the drives, and logs them or why there are none.
+  std::vector<PelloxDrive> CreatePelloxDeviceTree();
+
+  /// Has the drive store the image, which it runs from the next reboot on. Throws std::runtime_error where there is
+  /// more to say than that it failed.
+  bool runPelloxFlash(const PelloxDrive& drive, const std::string& image);
+
+ private:
+  using Words = std::vector<std::string>;
+
+  /// Looks for the tool too.
+  bool isPelloxFound();
+  host::ChildResult call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit);
+  /// What the tool prints, or in words why it failed.
+  std::string ask(const Words& words);
+  /// The number behind the key. 0, and a line in the log, when there is none.
+  unsigned number(const std::string& answer, const char* key);
+
+  ComponentLogger& logger_;
+  Words places_;  ///< where the tool may be
+  std::string tool_;
+  bool hangs_ = false;  ///< then it isn't called again
+};
