@@ -10,13 +10,8 @@ if ! "${enter[@]}" / true; then
   exit
 fi
 
-host=$(mktemp -d)
-trap 'rm -r "$host"' EXIT
-cmake --install "$1" --prefix "$host/package" > "$host/installed"
+. tests/support/bare_host.sh "$1"
 cp sample/controller/* "$host/package"
-mkdir "$host/lib"
-ln -s lib "$host/lib64"
-for file in ld-linux-x86-64.so.2 libc.so.6; do cp "$(g++ -print-file-name=$file)" "$host/lib"; done
 
 status=0
 "${enter[@]}" "$host" /package/CP.zvexe --silent > "$host/output" 2>&1 || status=$?

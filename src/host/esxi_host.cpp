@@ -86,9 +86,4 @@ std::chrono::system_clock::time_point EsxiHost::now() { return std::chrono::syst
 
 void EsxiHost::do_sleep(std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }
 
-Host& machine() {
-  static Host& host = *new EsxiHost;  // never destroyed: an abandoned thread may still wake up
-  return host;
-}
-
 }  // namespace host
