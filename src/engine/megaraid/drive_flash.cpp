@@ -208,20 +208,22 @@ Status Flash::activate() const {
 }
 
 Status Flash::sendEnableOfflineCmd(bool offline) const {
-  const host::MustFinish either_way;
   return send(controller_, MegaraidCommand::take_drive_offline, offline);
 }
 
-/// The drive is brought back even if it couldn't be taken offline: a command that nobody confirms may have done it.
+/// The drive is brought back even if it couldn't be taken offline: a command that nobody confirms may have done it. A
+/// flash that was given up takes none offline any more.
 template <class Work>
 Status Flash::while_offline(Work&& work) const {
   const auto bring_back = [&] {
+    const host::MustFinish either_way;
     const Status status = sendEnableOfflineCmd(false);
     return status == done ? status : sendEnableOfflineCmd(false);
   };
-  Status status = sendEnableOfflineCmd(true);
-  if (status != done) logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
+  Status status = done;
   try {
+    status = sendEnableOfflineCmd(true);
+    if (status != done) logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
     if (status == done) status = work();
   } catch (...) {
     bring_back();

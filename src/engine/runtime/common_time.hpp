@@ -2,14 +2,13 @@
 #pragma once
 
 #include <chrono>
-#include <ctime>
 #include <string>
 
-#include "host/host.hpp"
+#include "base/local_time.hpp"
 
 class CommonTime {
  public:
-  explicit CommonTime(std::chrono::system_clock::time_point time = host::machine().now());
+  explicit CommonTime(std::chrono::system_clock::time_point time = host::machine().now()) : fields_(local_time(time)) {}
 
   int year() const { return fields_.tm_year + 1900; }
   /// 0 is January.
@@ -27,5 +26,5 @@ class CommonTime {
  private:
   std::string text(const char* format) const;
 
-  std::tm fields_{};
+  std::tm fields_;
 };

@@ -13,7 +13,7 @@
 #include <utility>
 #include <vector>
 
-#include "host/host.hpp"
+#include "base/local_time.hpp"
 
 namespace Common {
 
@@ -29,11 +29,10 @@ auto& registry = *new std::vector<Registration>;  // never destroyed: an abandon
 std::atomic<int> wanted = 0;                      // the masks of all streams
 std::atomic<bool> paused = false;
 
-std::string local_time() {
-  const std::time_t now = std::chrono::system_clock::to_time_t(host::machine().now());
-  std::tm fields{};
+std::string timestamp() {
+  const std::tm now = local_time();
   char text[32];
-  return localtime_r(&now, &fields) && std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &fields) ? text : "";
+  return {text, std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &now)};
 }
 
 void log_formatted(int level, const char* format, std::va_list arguments) {
@@ -62,7 +61,7 @@ bool DebugLogger::QueryIsLoggable(int level) { return (wanted & level) && !pause
 
 void DebugLogger::LogMessage(int level, std::string_view message, bool withTime, bool withNewline) {
   if (!QueryIsLoggable(level)) return;
-  std::string line = withTime ? "[" + local_time() + "] " : "";
+  std::string line = withTime ? "[" + timestamp() + "] " : "";
   line += message;
   if (withNewline) line += '\n';
   const std::lock_guard lock(DebugLogMutex);

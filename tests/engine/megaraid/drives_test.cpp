@@ -161,7 +161,8 @@ TEST_F(Drives, GetNoFirmwareThatTheirControllerDoesNotWaitFor) {
   EXPECT_TRUE(std::ranges::none_of(machine->traffic.log(), simulator::scsi(0x3B)));
 }
 
-/// Whenever the flash is given up, no NVMe drive stays offline.
+/// Whenever the flash is given up, no NVMe drive stays offline, and none is taken offline any more: the process may end
+/// before it comes back.
 TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
   bool given_up = true;
   for (int calls = 1; given_up; ++calls) {
@@ -169,6 +170,12 @@ TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
     const Machine machine{"megaraid-controller\nnvme-drive on=megaraid-controller"};
     std::vector<DunmarDrive> drives = find();
     Impatient watch(calls);
+    bool taken_too_late = false;
+    machine->traffic.disturb(Fault::failed, [&](const Passage& passage) {
+      const bool takes = simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) && passage.block[4] == 1;
+      taken_too_late |= takes && watch.abandoned();
+      return false;
+    });
     try {
       const host::Watched thread(watch);
       given_up = !flash(drives.at(0), "nvme-drive", 40000);

@@ -1,0 +1,14 @@
+// A moment as the local calendar and clock show it.
+#pragma once
+
+#include <chrono>
+#include <ctime>
+
+#include "host/host.hpp"
+
+/// All fields are 0 when the machine can't tell.
+inline std::tm local_time(std::chrono::system_clock::time_point time = host::machine().now()) {
+  const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
+  std::tm fields{};
+  return localtime_r(&seconds, &fields) ? fields : std::tm{};
+}
