@@ -98,8 +98,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::unique_ptr<DeviceOperation> getOperation(std::string_view name);
   /// Why the device doesn't offer the others, by their names: ATTR_NAME_UNAVAILABLE_REASON, at times with a comment.
   const std::map<std::string_view, AttributeSource>& unavailableOperationReasons();
-  /// Switches on an operation that was only declared for a type of device. False when it wasn't declared.
-  static bool RegisterOperation(std::string_view type, std::string_view operation);
+  /// Switches on an operation that was only declared for a type of device. Throws std::logic_error when it wasn't.
+  static void RegisterOperation(std::string_view type, std::string_view operation);
 
   /// Lists another device under the name of an association, once. Re-enumeration drops all associations.
   void associate(std::string_view name, Device& other);

@@ -66,14 +66,12 @@ const std::vector<const OperationRow*>& registeredOperations(std::string_view ty
   return known != registry().end() ? known->second.active : none;
 }
 
-bool Device::RegisterOperation(std::string_view type, std::string_view operation) {
-  const auto known = registry().find(type);
-  if (known == registry().end()) return false;
-  auto& [declared, active] = known->second;
-  const auto row = std::ranges::find(declared, operation, &OperationRow::name);
-  if (row == declared.end()) return false;
-  if (!std::ranges::count(active, *row)) active.push_back(*row);
-  return true;
+void Device::RegisterOperation(std::string_view type, std::string_view operation) {
+  TypeOperations& known = registry()[std::string(type)];
+  const auto row = std::ranges::find(known.declared, operation, &OperationRow::name);
+  if (row == known.declared.end())
+    throw std::logic_error(std::string(type) + " has no " + std::string(operation) + " that could be switched on");
+  if (!std::ranges::count(known.active, *row)) known.active.push_back(*row);
 }
 
 }  // namespace Core

@@ -347,10 +347,10 @@ TEST_F(DeviceTree, RunsDeclaredOperationsOnceTheyAreSwitchedOn) {
   Core::DeclareOperation("test other", discover_row, false);
   Core::DeclareOperation("test other", discover_row, true);
   EXPECT_TRUE(Core::registeredOperations("test other").empty());
-  EXPECT_FALSE(Device::RegisterOperation("test other", names::OPERATION_DISCOVER_ARRAYS));
-  EXPECT_FALSE(Device::RegisterOperation("test unknown", discover));
-  EXPECT_TRUE(Device::RegisterOperation("test other", discover));
-  EXPECT_TRUE(Device::RegisterOperation("test other", discover));
+  EXPECT_THROW(Device::RegisterOperation("test other", names::OPERATION_DISCOVER_ARRAYS), std::logic_error);
+  EXPECT_THROW(Device::RegisterOperation("test unknown", discover), std::logic_error);
+  Device::RegisterOperation("test other", discover);
+  Device::RegisterOperation("test other", discover);
   EXPECT_EQ(Core::registeredOperations("test other").size(), 1u);
 }
 
