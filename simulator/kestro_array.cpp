@@ -173,7 +173,7 @@ Device* KestroArray::at(std::span<const std::uint8_t> lun) {
   for (std::size_t number = 0; number < attached_.size(); ++number)
     if (std::ranges::equal(lun, lun_of(*attached_[number], number))) return attached_[number];
   for (std::size_t number = 0; number < logical_drives_.size(); ++number)
-    if (std::ranges::equal(lun, logical_lun_of(number))) return logical_drives_[number];
+    if (std::ranges::equal(lun, logical_lun_of(number))) return logical_drive(number);
   return nullptr;
 }
 
@@ -196,6 +196,8 @@ Answer KestroArray::bmic(const Command& command) {
   switch (command.block[6]) {
     case 0x11: return identify_controller();
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x20:
+    case 0x30: return transfer_blocks(command);
     case 0x27:
     case 0x36:
     case 0x37: return take_package(command);
@@ -209,8 +211,53 @@ Answer KestroArray::bmic(const Command& command) {
     case 0xD3: firmware_.discard(); return {};
     case 0xE5: return sense_erase_progress();
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
-    default: return command.block[0] == 0x26 ? tell(command) : Answer::refusal(invalid_opcode);
+    default: return command.block[0] == 0x26 ? tell(command) : change(command);
   }
+}
+
+/// Null when there is none any more.
+LogicalDrive* KestroArray::logical_drive(std::size_t number) const {
+  return number < logical_drives_.size() && !logical_drives_[number]->is_deleted() ? logical_drives_[number] : nullptr;
+}
+
+Answer KestroArray::change(const Command& command) {
+  constexpr std::uint8_t of_the_controller = 0, of_solid_state_drives = 1;  // caches
+  switch (command.block[6]) {
+    case 0x51: {
+      LogicalDrive* const drive = logical_drive(command.block[1] + 256u * command.block[9]);
+      return drive ? drive->configure(record_at<payload::LOGICAL_DRIVE_CONFIG>(command.sent))
+                   : Answer::refusal(invalid_field);
+    }
+    case 0x63:
+      tells<payload::CONTROLLER_PARAMETERS>(0x64) = record_at<payload::CONTROLLER_PARAMETERS>(command.sent);
+      return {};
+    case 0xC0:
+      if (command.block[1] == of_solid_state_drives)
+        return logical_drive(record_at<be16>(command.block, 4)) ? Answer{} : Answer::refusal(invalid_field);
+      if (command.block[1] != of_the_controller) return Answer::refusal(invalid_field);
+      tells<payload::CACHE_CONFIG_STATUS>(0xC1) = record_at<payload::CACHE_CONFIG_STATUS>(command.sent);
+      return {};
+    default: return Answer::refusal(invalid_opcode);
+  }
+}
+
+/// Those of a logical drive, for which the block says either how many they are or how many bytes.
+Answer KestroArray::transfer_blocks(const Command& command) {
+  const bool is_long = command.block.size() == 16;
+  LogicalDrive* const drive = logical_drive(command.block[1] + 256u * command.block[9]);
+  const std::size_t size = std::max(command.sent.size(), command.wanted);
+  const std::uint16_t block_size = drive ? drive->configuration().wBlockSize.value() : std::uint16_t{0};
+  const std::uint32_t told = record_at<be16>(command.block, 7);
+  if (!drive || size == 0 || (told != size && told * block_size != size)) return Answer::refusal(invalid_field);
+  const struct {
+    std::uint8_t operation, flags = 0;
+    be32 lbaHigh, lbaLow, count;
+    std::uint8_t rest[2] = {};
+  } transfer{.operation = std::uint8_t(command.block[6] == 0x20 ? 0x88 : 0x8A),
+             .lbaHigh = is_long ? record_at<be32>(command.block, 10) : be32{},
+             .lbaLow = record_at<be32>(command.block, 2),
+             .count = static_cast<std::uint32_t>(size / block_size)};
+  return drive->execute({.block = bytes_of(transfer), .sent = command.sent, .wanted = command.wanted});
 }
 
 Answer KestroArray::tell(const Command& command) const {
@@ -255,7 +302,8 @@ Answer KestroArray::identify_controller() {
     if (!is_disk(*attached_[number])) data.reserved1[no_disks + number / 8] |= bit;
   }
   data.bEnclosureCount += static_cast<std::uint8_t>(enclosures_.size());
-  data.bConfiguredLogicalDrives += static_cast<std::uint8_t>(logical_drives_.size());
+  data.bConfiguredLogicalDrives +=
+      static_cast<std::uint8_t>(std::ranges::count(logical_drives_, false, &LogicalDrive::is_deleted));
   data.wMaximumLogicalDevicesSupported = 64;
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
@@ -361,7 +409,8 @@ Answer KestroArray::report_logical_luns() const {
     entries.insert(entries.end(), std::begin(identifier), std::end(identifier));
   };
   for (std::size_t number = 0; number < logical_drives_.size(); ++number)
-    add(logical_lun_of(number), logical_drives_[number]->identity().bPage83Identifier);
+    if (const LogicalDrive* const drive = logical_drive(number))
+      add(logical_lun_of(number), drive->identity().bPage83Identifier);
   for (const Device* const device : attached_)
     if (const auto* const external = dynamic_cast<const ExternalController*>(device))
       add({0, 0, external->box, 0, 1}, external->volume());

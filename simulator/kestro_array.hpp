@@ -56,6 +56,9 @@ class KestroArray : public Adapter {
   Answer bmic(const Command& command);
   Answer tell(const Command& command) const;
   Answer tell_of(const LogicalDrive& drive, const Command& command) const;
+  Answer change(const Command& command);
+  Answer transfer_blocks(const Command& command);
+  LogicalDrive* logical_drive(std::size_t number) const;
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number);
   Answer inquire_specially(std::size_t number) const;

@@ -6,7 +6,6 @@
 
 #include "base/text.hpp"
 #include "simulator/devices.hpp"
-#include "simulator/scsi_device.hpp"
 
 namespace simulator {
 
@@ -17,7 +16,6 @@ using Status = payload::LOGICAL_DRIVE_STATUS;
 
 constexpr std::uint32_t length = 2 << 20;  // in blocks of each drive
 constexpr std::size_t set_size = 32;       // bytes of a set of 256 drives
-constexpr std::uint16_t block_size = 512;
 
 enum State : std::uint8_t { ok = 0, failed = 1, degraded = 3, rebuilding = 5, erasing = 15 };
 
@@ -118,8 +116,24 @@ Answer LogicalDrive::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY
     case 0x12: return inquiry(command, 0x00, "SIMULATE", "LOGICAL VOLUME", "1.00", with_serial(declaration_.serial()));
+    case 0x88:
+    case 0x8A: return transfer_blocks(command, block_size(), blocks);
     default: return Answer::refusal(invalid_opcode);
   }
+}
+
+Answer LogicalDrive::configure(const Configuration& configuration) {
+  if (configuration.wAssignedDrives != 0 || is_deleted()) return Answer::refusal(invalid_data);
+  data_.clear();
+  spares_.clear();
+  return {};
+}
+
+/// That of its drives.
+std::uint16_t LogicalDrive::block_size() const {
+  payload::PHYSICAL_DRIVE_STATUS status{};
+  data_.front().drive->describe(status);
+  return status.wLogicalBlockSize;
 }
 
 std::uint16_t LogicalDrive::redundant_drives() const {
@@ -135,13 +149,14 @@ std::uint8_t LogicalDrive::state() const {
 }
 
 Configuration LogicalDrive::configuration() const {
+  if (is_deleted()) return {};
   constexpr std::size_t data = offsetof(Configuration, reserved5), spares = data + set_size;
   Configuration reply{.bDataDistributionMode = level_.distribution,
                       .wAssignedDrives = static_cast<std::uint16_t>(data_.size()),
                       .wFaultToleranceMode = level_.tolerance,
                       .wDrivesConsumedForFaultTolerance = redundant_drives(),
                       .qwBigBlocksInLogicalDrive = std::uint64_t{length} * (data_.size() - redundant_drives()),
-                      .wBlockSize = block_size,
+                      .wBlockSize = block_size(),
                       .bNumberOfParityGroups = level_.groups,
                       .logicalDriveParamTable = {.wMaxCylinders = 0xFFFF, .bMaxHeads = 255, .bSectorsPerTrack = 32},
                       .wDistributionBlocks = 512,
@@ -159,6 +174,7 @@ Configuration LogicalDrive::configuration() const {
 }
 
 Status LogicalDrive::status() const {
+  if (is_deleted()) return {};
   constexpr std::uint8_t elsewhere = 0xFF;  // the number of a drive, in a longer field
   constexpr std::size_t lost = offsetof(Status, reserved1), replaced = lost + set_size, active = replaced + set_size,
                         in_place_of = active + set_size;
@@ -192,7 +208,8 @@ Status LogicalDrive::status() const {
 }
 
 payload::IDENTIFY_LOGICAL_DRIVE LogicalDrive::identity() const {
-  payload::IDENTIFY_LOGICAL_DRIVE reply{.wBlockSize = block_size};
+  if (is_deleted()) return {};
+  payload::IDENTIFY_LOGICAL_DRIVE reply{.wBlockSize = block_size()};
   name_.copy(reply.sVolumeLabel, sizeof reply.sVolumeLabel);
   std::ranges::copy(sas_address(), reply.bPage83Identifier);
   return reply;

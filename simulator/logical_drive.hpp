@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "simulator/device.hpp"
+#include "simulator/scsi_device.hpp"
 
 namespace simulator {
 
@@ -22,6 +22,11 @@ class LogicalDrive : public Device {
   void set_up(std::uint16_t number, const std::vector<Member>& drives, const std::vector<LogicalDrive*>& earlier);
 
   Answer execute(const Command& command) override;
+  Blocks blocks;
+
+  /// What its controller was told to make of it: only a drive's end is simulated.
+  Answer configure(const payload::LOGICAL_DRIVE_CONFIG& configuration);
+  bool is_deleted() const { return data_.empty(); }
 
   // What its controller tells of it.
   payload::LOGICAL_DRIVE_CONFIG configuration() const;
@@ -40,6 +45,7 @@ class LogicalDrive : public Device {
   };
   std::uint16_t redundant_drives() const;
   std::uint8_t state() const;
+  std::uint16_t block_size() const;
 
   const Level level_;
   const std::uint8_t declared_state_, percent_;

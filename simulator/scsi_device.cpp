@@ -88,7 +88,7 @@ Answer ScsiDevice::execute(const Command& command) {
     case 0x3B: return write_buffer(command);
     case 0x4D: return log_sense(command.block[2] & 0x3F);
     case 0x88:
-    case 0x8A: return state_ ? transfer_blocks(command) : Answer::refusal(invalid_opcode);
+    case 0x8A: return state_ ? transfer_blocks(command, block_size_, blocks_) : Answer::refusal(invalid_opcode);
     default: return Answer::refusal(invalid_opcode);
   }
 }
@@ -161,17 +161,17 @@ Answer ScsiDevice::log_sense(std::uint8_t log) const {
   return page == logs.end() ? Answer::refusal(invalid_field) : Answer{page->second};
 }
 
-Answer ScsiDevice::transfer_blocks(const Command& command) {
+Answer transfer_blocks(const Command& command, std::uint16_t block_size, Blocks& blocks) {
   const auto transfer = record_at<BlockTransfer>(command.block);
   const bool write = transfer.operation == 0x8A;
-  if (transfer.count * block_size_ != (write ? command.sent.size() : command.wanted))
+  if (transfer.count * block_size != (write ? command.sent.size() : command.wanted))
     return Answer::refusal(invalid_field);
   Answer answer;
   for (std::size_t i = 0; i < transfer.count; ++i) {
-    Bytes& block = blocks_[transfer.first + i];
-    block.resize(block_size_);
+    Bytes& block = blocks[transfer.first + i];
+    block.resize(block_size);
     if (write)
-      std::copy_n(command.sent.begin() + static_cast<std::ptrdiff_t>(i * block_size_), block_size_, block.begin());
+      std::copy_n(command.sent.begin() + static_cast<std::ptrdiff_t>(i * block_size), block_size, block.begin());
     else
       answer.data.insert(answer.data.end(), block.begin(), block.end());
   }

@@ -29,6 +29,11 @@ inline VitalPages with_serial(std::string_view serial) { return {{0x80, {serial.
 Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string_view vendor, std::string_view model,
                const std::string& firmware, const VitalPages& pages);
 
+/// The blocks of a disk by their addresses. What was never written reads as zeros.
+using Blocks = std::map<std::uint64_t, Bytes>;
+/// READ(16) and WRITE(16).
+Answer transfer_blocks(const Command& command, std::uint16_t block_size, Blocks& blocks);
+
 class ScsiDevice : public Device {
  public:
   ScsiDevice(Declaration& declaration, const ScsiIdentity& identity);
@@ -50,8 +55,6 @@ class ScsiDevice : public Device {
   void describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const;
   Answer log_sense(std::uint8_t log) const;
   Answer read_capacity(bool large) const;
-  /// READ(16) and WRITE(16) of a disk. What was never written reads as zeros.
-  Answer transfer_blocks(const Command& command);
 
   ScsiIdentity identity_;
   std::string vendor_;
@@ -65,7 +68,7 @@ class ScsiDevice : public Device {
   VitalPages vital_pages_;
   Firmware::Install when_taken_ = Firmware::Install::now;  ///< an image that isn't sent for a later activation
   std::optional<DriveState> state_;                        ///< of a disk
-  std::map<std::uint64_t, Bytes> blocks_;
+  Blocks blocks_;
 };
 
 }  // namespace simulator

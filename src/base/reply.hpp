@@ -21,6 +21,13 @@ class Reply {
   /// All that was asked for, which can be more or less than the structure.
   std::span<const std::uint8_t> bytes() const { return bytes_; }
 
+  /// The same with other fields, to be sent back to the device.
+  std::vector<std::uint8_t> bytes_with(const T& fields) const {
+    std::vector<std::uint8_t> bytes = bytes_;
+    std::memcpy(bytes.data(), &fields, std::min(bytes.size(), sizeof fields));
+    return bytes;
+  }
+
   template <MadeOfBytes Part>
   Part part(std::size_t offset) const {
     return record_at<Part>(bytes_, offset);

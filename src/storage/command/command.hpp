@@ -21,6 +21,7 @@ using Interface::SysMod::Command::ATARequest;
 using Interface::SysMod::Command::BMICRequest;
 using Interface::SysMod::Command::CSMIRequest;
 using Interface::SysMod::Command::EnTransferType;
+using Interface::SysMod::Command::LogicalIORequest;
 using Interface::SysMod::Command::NVMERequest;
 using Interface::SysMod::Command::SCSIRequest;
 using Interface::SysMod::Command::SMPRequest;
@@ -30,6 +31,7 @@ class BmicCommand;
 class ATACommand;
 class NVMECommand;
 class SMPCommand;
+class LogicalIOCommand;
 
 // What a device offers. A send function returns whether the command reached the device, which may have refused it all
 // the same: the request tells.
@@ -43,6 +45,8 @@ class SCSIDevice {
   // Only expanders take these, and not on every road.
   virtual bool CanSendSMPCommand() const { return false; }
   virtual bool sendSMPCommand(SMPCommand& /*command*/) { return false; }
+  /// Only the legacy driver resets a controller; the type of the reset is its own affair.
+  virtual bool sendControllerResetCommand(std::uint8_t /*type*/) { return false; }
 };
 
 class BMICDevice {
@@ -73,6 +77,13 @@ class CSMIDevice {
  public:
   virtual ~CSMIDevice() = default;
   virtual bool sendCSMICommand(CSMIRequest& request) = 0;
+};
+
+/// A logical drive, whose blocks are reached in the same way on every road.
+class LogicalIODevice {
+ public:
+  virtual ~LogicalIODevice() = default;
+  virtual bool sendLogicalIOCommand(LogicalIOCommand& command) = 0;
 };
 
 template <class T>
@@ -182,6 +193,18 @@ class NVMECommand : public RequestHolder<NVMERequest> {
 class SMPCommand : public RequestHolder<SMPRequest> {
  public:
   bool operator()(SCSIDevice& device);
+};
+
+/// Reads whole blocks of a logical drive into the caller's buffer, or writes them from there.
+class LogicalIOCommand : public RequestHolder<LogicalIORequest> {
+ public:
+  LogicalIOCommand(bool write, host::Bytes data, std::uint16_t blockSize, std::uint64_t lba) {
+    Request() = {.transferType = write ? EnTransferType::Out : EnTransferType::In,
+                 .lba = lba,
+                 .data = data,
+                 .blockSize = blockSize};
+  }
+  bool operator()(LogicalIODevice& device) { return device.sendLogicalIOCommand(*this) && Request().status == 0; }
 };
 
 /// Keeps a drive behind a host bus adapter free of background activity while its firmware is replaced.

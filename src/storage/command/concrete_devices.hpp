@@ -20,6 +20,10 @@ class ConcreteSCSIDevice : public SCSIDevice {
   bool sendSMPCommand(SMPCommand& command) override {
     return Core::SysMod::ProcessSMPCommand(handle_, command.Request());
   }
+  bool sendControllerResetCommand(std::uint8_t type) override {
+    Interface::SysMod::Command::ControllerResetRequest request{type};
+    return Interface::SysMod::Command::SendControllerResetCommand(handle_, request);
+  }
 
  private:
   std::string handle_;
@@ -78,6 +82,17 @@ class ConcreteCSMIDevice : public CSMIDevice {
  public:
   explicit ConcreteCSMIDevice(std::string handle) : handle_(std::move(handle)) {}
   bool sendCSMICommand(CSMIRequest& request) override { return Core::SysMod::ProcessCSMICommand(handle_, request); }
+
+ private:
+  std::string handle_;
+};
+
+class ConcreteLogicalIODevice : public LogicalIODevice {
+ public:
+  explicit ConcreteLogicalIODevice(std::string handle) : handle_(std::move(handle)) {}
+  bool sendLogicalIOCommand(LogicalIOCommand& command) override {
+    return Core::SysMod::ProcessLogicalIOCommand(handle_, command.Request());
+  }
 
  private:
   std::string handle_;

@@ -126,6 +126,11 @@ using SenseMNPStatisticsTrait = PhysicalDriveTrait<0xA0, payload::SENSE_MNP_STAT
 // A logical drive.
 using IdentifyLogicalDriveTrait = LogicalDriveTrait<0x10, payload::IDENTIFY_LOGICAL_DRIVE>;
 using SenseLogicalDriveStatusTrait = LogicalDriveTrait<0x12, payload::LOGICAL_DRIVE_STATUS>;
+/// The first block, `Block` being as long as the logical drive's blocks are.
+template <class Block>
+using ReadLogicalDriveTrait = LogicalDriveTrait<0x20, Block>;
+template <class Block>
+using WriteLogicalDriveTrait = LogicalDriveTrait<0x30, Block>;
 using SenseLogicalDriveConfigurationTrait = LogicalDriveTrait<0x50, payload::LOGICAL_DRIVE_CONFIG>;
 using SetLogicalDriveConfigurationTrait = LogicalDriveTrait<0x51, payload::LOGICAL_DRIVE_CONFIG>;
 using SenseOriginalLogicalDriveConfigurationTrait = LogicalDriveTrait<0x55, payload::LOGICAL_DRIVE_CONFIG>;

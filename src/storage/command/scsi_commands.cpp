@@ -24,8 +24,8 @@ std::bitset<256> set_of(Bytes numbers) {
   return set;
 }
 
-struct Read10 {
-  std::uint8_t operation = 0x28;
+struct Transfer10 {
+  std::uint8_t operation;
   std::uint8_t flags = 0;
   be32 lba;
   std::uint8_t group = 0;
@@ -33,14 +33,28 @@ struct Read10 {
   std::uint8_t control = 0;
 };
 
-struct Read16 {
-  std::uint8_t operation = 0x88;
+struct Transfer16 {
+  std::uint8_t operation;
   std::uint8_t flags = 0;
   be64 lba;
   be32 count;
   std::uint8_t group = 0;
   std::uint8_t control = 0;
 };
+
+/// The short command where the blocks can be numbered in it. No block for what is no whole number of them, or lies
+/// beyond the last address: nothing is sent then.
+std::vector<std::uint8_t> transfer_of(std::uint64_t lba, std::size_t size, std::uint16_t blockSize,
+                                      std::uint8_t shortOperation, std::uint8_t longOperation) {
+  constexpr std::uint64_t last_short = std::numeric_limits<std::uint32_t>::max();
+  const std::size_t count = blockSize ? size / blockSize : 0;
+  if (count == 0 || count > last_short || size % blockSize != 0 || lba + (count - 1) < lba) return {};
+  if (lba + (count - 1) <= last_short && count <= 0xFFFF)
+    return bytes_of(Transfer10{.operation = shortOperation,
+                               .lba = static_cast<std::uint32_t>(lba),
+                               .count = static_cast<std::uint16_t>(count)});
+  return bytes_of(Transfer16{.operation = longOperation, .lba = lba, .count = static_cast<std::uint32_t>(count)});
+}
 
 }  // namespace
 
@@ -80,13 +94,8 @@ SCSIReportSupportedOpCodes::SCSIReportSupportedOpCodes(std::uint8_t opcode, std:
   PassThrough(true);
 }
 
-SCSIReadBlocks::SCSIReadBlocks(std::uint64_t lba, std::span<std::uint8_t> data, std::uint16_t blockSize)
-    : ScsiCommand({}, EnTransferType::In, data) {
-  constexpr std::uint64_t last = std::numeric_limits<std::uint32_t>::max();
-  const std::size_t count = blockSize ? data.size() / blockSize : 0;
-  if (count == 0 || count > last || data.size() % blockSize != 0) return;  // without a block nothing is sent
-  if (lba + count - 1 <= last && count <= 0xFFFF)
-    setBlock(bytes_of(Read10{.lba = static_cast<std::uint32_t>(lba), .count = static_cast<std::uint16_t>(count)}));
-  else
-    setBlock(bytes_of(Read16{.lba = lba, .count = static_cast<std::uint32_t>(count)}));
-}
+SCSIReadBlocks::SCSIReadBlocks(std::uint64_t lba, host::Bytes data, std::uint16_t blockSize)
+    : ScsiCommand(transfer_of(lba, data.size(), blockSize, 0x28, 0x88), EnTransferType::In, data) {}
+
+SCSIWriteBlocks::SCSIWriteBlocks(std::uint64_t lba, host::ConstBytes data, std::uint16_t blockSize)
+    : ScsiCommand(transfer_of(lba, data.size(), blockSize, 0x2A, 0x8A), EnTransferType::Out, host::outgoing(data)) {}

@@ -198,8 +198,12 @@ class CISSScan : public ScsiCommand {
   CISSScan() : ScsiCommand({2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, EnTransferType::Message) {}
 };
 
-/// Reads blocks from any address on. It fails unless the caller's buffer holds whole blocks.
+// Blocks from any address on. Both fail unless the caller's buffer holds whole blocks.
 class SCSIReadBlocks : public ScsiCommand {
  public:
-  SCSIReadBlocks(std::uint64_t lba, std::span<std::uint8_t> data, std::uint16_t blockSize);
+  SCSIReadBlocks(std::uint64_t lba, host::Bytes data, std::uint16_t blockSize);
+};
+class SCSIWriteBlocks : public ScsiCommand {
+ public:
+  SCSIWriteBlocks(std::uint64_t lba, host::ConstBytes data, std::uint16_t blockSize);
 };

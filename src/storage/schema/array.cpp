@@ -31,6 +31,7 @@ void Array::UpdateWith(const Core::Device& found) {
 LogicalDrive::LogicalDrive(std::uint16_t number, const std::string& handle)
     : AttachedDevice(names::ATTR_VALUE_TYPE_LOGICAL_DRIVE, "LD", std::to_string(number)),
       ConcreteSCSIDevice(handle),
+      ConcreteLogicalIODevice(handle),
       number_(number) {
   Publish(names::ATTR_NAME_DRIVE_NUMBER, number);
   Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // until it has been read
@@ -38,7 +39,9 @@ LogicalDrive::LogicalDrive(std::uint16_t number, const std::string& handle)
 
 void LogicalDrive::UpdateWith(const Core::Device& found) {
   AttachedDevice::UpdateWith(found);
-  ConcreteSCSIDevice::operator=(dynamic_cast<const LogicalDrive&>(found));
+  const auto& drive = dynamic_cast<const LogicalDrive&>(found);
+  ConcreteSCSIDevice::operator=(drive);
+  ConcreteLogicalIODevice::operator=(drive);
 }
 
 void DriveGroup::UpdateWith(const Core::Device& found) {

@@ -32,7 +32,7 @@ class Array : public Core::Device, public BMICForwardDevice {
 };
 
 /// A disk that the host sees, made of an array's drives.
-class LogicalDrive : public AttachedDevice, public ConcreteSCSIDevice {
+class LogicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public ConcreteLogicalIODevice {
  public:
   LogicalDrive(std::uint16_t number, const std::string& handle);
 

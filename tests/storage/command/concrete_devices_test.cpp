@@ -69,4 +69,14 @@ TEST(ConcreteDevices, TakeFirmware) {
   EXPECT_EQ(running("sata-drive"), "SB02");
 }
 
+TEST(ConcreteDevices, AreResetByTheLegacyDriverOnly) {
+  const Machine machine{"controller driver=legacy", "controller"};
+  ConcreteSCSIDevice legacy(device_handle(Core::SysMod::Protocol::CISS, "/dev/qnka0", "CISS:0000000000000000")),
+      native(controller_handle);
+  EXPECT_TRUE(legacy.sendControllerResetCommand(1));
+  EXPECT_FALSE(native.sendControllerResetCommand(1));
+  ASSERT_EQ(machine->traffic.log().size(), 1);
+  EXPECT_EQ(machine->traffic.log().front().device, "controller");
+}
+
 }  // namespace

@@ -30,16 +30,24 @@ TEST(SCSICommands, FindTheIdentifiersOfADevice) {
   EXPECT_FALSE(volume(device)) << "a volume without an identifier";
 }
 
-TEST(SCSICommands, ReadBlocksFromAnyAddress) {
+TEST(SCSICommands, ReadAndWriteBlocksAtAnyAddress) {
   ScriptedDevice drive;
-  Bytes data(4096);
-  EXPECT_TRUE(SCSIReadBlocks(1, data, 512)(drive));
-  EXPECT_TRUE(SCSIReadBlocks(0xFFFFFFFF, data, 4096)(drive));
-  EXPECT_TRUE(SCSIReadBlocks(0xFFFFFFFF, data, 512)(drive));
-  EXPECT_FALSE(SCSIReadBlocks(1, data, 0)(drive));
-  EXPECT_FALSE(SCSIReadBlocks(1, data, 520)(drive));
+  Bytes data(4096, 7);
+  const auto transfer = [&](std::uint64_t lba, std::uint16_t block_size) {
+    const bool is_read = SCSIReadBlocks(lba, data, block_size)(drive);
+    EXPECT_EQ(SCSIWriteBlocks(lba, data, block_size)(drive), is_read);
+    return is_read;
+  };
+  EXPECT_TRUE(transfer(1, 512));
+  EXPECT_TRUE(transfer(0xFFFFFFFF, 4096));
+  EXPECT_TRUE(transfer(0xFFFFFFFF, 512));
+  EXPECT_FALSE(transfer(1, 0));
+  EXPECT_FALSE(transfer(1, 520));
+  EXPECT_FALSE(transfer(~std::uint64_t{0}, 512)) << "it would go on at the first block";
   EXPECT_EQ(drive.blocks(),
-            (Texts{"28000000000100000800", "2800FFFFFFFF00000100", "880000000000FFFFFFFF000000080000"}));
+            (Texts{"28000000000100000800", "2A000000000100000800", "2800FFFFFFFF00000100", "2A00FFFFFFFF00000100",
+                   "880000000000FFFFFFFF000000080000", "8A0000000000FFFFFFFF000000080000"}));
+  EXPECT_EQ(drive.sent.back().data, data);
 }
 
 TEST(ATACommands, ReadTheSanitizeStatus) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "storage/common/conversion.hpp"
+#include "storage/operations/cache_ratio.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 #include "storage/schema/controller_quirks.hpp"
 
@@ -16,22 +17,6 @@ using Cache = payload::CACHE_CONFIG_STATUS;
 constexpr Core::Rule<Cache> parity_rules[] = {
     {names::ATTR_NAME_CACHE_PARITY_READ_ERRORS, Core::as_number<&Cache::wParityReadErrors>},
     {names::ATTR_NAME_CACHE_PARITY_WRITE_ERRORS, Core::as_number<&Cache::wParityWriteErrors>},
-};
-
-/// In KiB.
-struct Sizes {
-  explicit Sizes(const Cache& cache)
-      : total(scaled(cache, cache.wTotalMemorySize)),
-        read(scaled(cache, cache.wReadCacheSize)),
-        write(scaled(cache, cache.wWriteCacheSize)),
-        not_backed(std::min(scaled(cache, cache.wNonBatteryBackedMemorySize), total)),
-        backed(total - not_backed) {}
-
-  static std::uint32_t scaled(const Cache& cache, std::uint32_t size) {
-    return size << (cache.bMemorySizeShiftFactor & 31);
-  }
-
-  std::uint32_t total, read, write, not_backed, backed;
 };
 
 /// Each size has two attributes: one in blocks of 512 bytes, one in KiB.
@@ -55,25 +40,20 @@ std::string rounded_ratio(std::uint64_t read, std::uint64_t write, std::uint64_t
   return ratio(share(read), share(write));
 }
 
-/// Only what a battery backs can hold writes.
-unsigned calculateMaxWritePercent(const Sizes& sizes) {
-  return sizes.total != 0 ? static_cast<unsigned>(std::uint64_t{20} * sizes.backed / sizes.total * 5) : 0;
-}
-
-std::string default_ratio(const Cache& cache, const Sizes& sizes) {
+std::string default_ratio(const Cache& cache, const CacheSizes& sizes) {
   if (sizes.total == sizes.not_backed) return ratio(100, 0);
   if (cache.bDefaultPercentReadCache != 0 || cache.bDefaultPercentWriteCache != 0)
     return ratio_of_writes(cache.bDefaultPercentWriteCache);
   return sizes.not_backed != 0 ? ratio_of_writes(calculateMaxWritePercent(sizes)) : ratio(50, 50);
 }
 
-std::string current_ratio(const Cache& cache, const Sizes& sizes) {
+std::string current_ratio(const Cache& cache, const CacheSizes& sizes) {
   if (cache.bPercentReadCache + cache.bPercentWriteCache == 100) return ratio_of_writes(cache.bPercentWriteCache);
   if (sizes.total == 0 || (sizes.read == 0 && sizes.write == 0)) return ratio(100, 0);
   return rounded_ratio(sizes.read, sizes.write, sizes.total);
 }
 
-void publish_ratio(const ControllerReplies& replies, const Cache& cache, const Sizes& sizes) {
+void publish_ratio(const ControllerReplies& replies, const Cache& cache, const CacheSizes& sizes) {
   Schema::ArrayController& controller = replies.controller;
   const std::string otherwise = default_ratio(cache, sizes);
   controller.Publish(names::ATTR_NAME_DEFAULT_CACHE_RATIO, "ATTR_VALUE_CACHE_RATIO_" + otherwise);
@@ -86,7 +66,8 @@ void publish_ratio(const ControllerReplies& replies, const Cache& cache, const S
 }
 
 /// In KiB: the memory in which the layout of logical drives can be changed.
-std::uint32_t transformation_memory(const Schema::ArrayController& controller, const Cache& cache, const Sizes& sizes) {
+std::uint32_t transformation_memory(const Schema::ArrayController& controller, const Cache& cache,
+                                    const CacheSizes& sizes) {
   const std::uint32_t reserved = controller.support.transformationMemorySize;
   if (cache.wBatteryCount == 0) return controller.support.powerlessTransform ? reserved : 0;
   if (!controller.hasAttributeAndIs(names::ATTR_NAME_BATTERY_STATUS, names::ATTR_VALUE_BATTERY_STATUS_OK)) return 0;
@@ -102,7 +83,7 @@ bool has_large_transformations(const ControllerReplies& replies) {
           replies.controller.support.powerlessTransform);
 }
 
-void publish_transformation_size(const ControllerReplies& replies, const Cache& cache, const Sizes& sizes) {
+void publish_transformation_size(const ControllerReplies& replies, const Cache& cache, const CacheSizes& sizes) {
   constexpr std::uint32_t small = 0xFFFF;
   std::uint32_t blocks = 2 * transformation_memory(replies.controller, cache, sizes);
   if (!has_large_transformations(replies)) blocks = std::min(blocks, small);
@@ -112,7 +93,7 @@ void publish_transformation_size(const ControllerReplies& replies, const Cache& 
 
 void publish_sizes(const ControllerReplies& replies, const Cache& cache, bool split) {
   Schema::ArrayController& controller = replies.controller;
-  const Sizes sizes(cache);
+  const CacheSizes sizes(cache);
   if (!split) publish_size(controller, names::ATTR_NAME_CACHE_SIZE_TOTAL, sizes.total);
   if (split || (cache.bPercentReadCache + cache.bPercentWriteCache <= 98 && (sizes.read != 0 || sizes.write != 0))) {
     publish_size(controller, names::ATTR_NAME_CACHE_SIZE_READ, sizes.read);
