@@ -48,6 +48,28 @@ class Node : public host::DeviceNode {
   const Control& control_;
 };
 
+class PacketNode : public host::DeviceNode {
+ public:
+  using Driver = std::function<std::optional<Bytes>(host::ConstBytes packet)>;
+  explicit PacketNode(const Driver& driver) : driver_(driver) {}
+
+ private:
+  int do_control(unsigned long, const host::Record&) override { return ENOTTY; }
+  std::size_t do_write(host::ConstBytes packet) override {
+    const std::optional<Bytes> answer = driver_(packet);
+    answer_ = answer.value_or(Bytes());
+    return answer ? packet.size() : 0;
+  }
+  std::size_t do_read(host::Bytes packet) override {
+    const std::size_t size = std::min(answer_.size(), packet.size());
+    std::copy_n(answer_.begin(), size, packet.begin());
+    return size;
+  }
+
+  const Driver& driver_;
+  Bytes answer_;
+};
+
 /// Holds the engine to what its signature says: a real host copies as many bytes as are declared there.
 class Session : public host::ManagementSession {
  public:
@@ -259,9 +281,11 @@ void SimulatedHost::reboot() {
 }
 
 host::Opened<host::DeviceNode> SimulatedHost::do_open_node(const std::string& path, host::Access) {
-  const auto node = nodes_.find(path);
-  if (traffic.ended() || node == nodes_.end()) return {nullptr, ENOENT};
-  return {std::make_unique<Node>(traffic, node->second)};
+  if (traffic.ended()) return {nullptr, ENOENT};
+  if (const auto node = nodes_.find(path); node != nodes_.end()) return {std::make_unique<Node>(traffic, node->second)};
+  if (const auto driver = packet_drivers.find(path); driver != packet_drivers.end())
+    return {std::make_unique<PacketNode>(driver->second)};
+  return {nullptr, ENOENT};
 }
 
 host::Opened<host::ManagementSession> SimulatedHost::do_open_session(const host::ManagementSignature& signature) {

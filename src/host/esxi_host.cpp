@@ -15,6 +15,15 @@
 namespace host {
 namespace {
 
+/// Makes a call that transfers bytes, again when a signal cut it short.
+template <class Call>
+std::size_t transfer(const Call& call) {
+  ssize_t count;
+  do count = call();
+  while (count < 0 && errno == EINTR);
+  return count < 0 ? 0 : static_cast<std::size_t>(count);
+}
+
 class Node : public DeviceNode {
  public:
   Node(const std::string& path, int flags) : file_(path, flags) {}
@@ -32,6 +41,13 @@ class Node : public DeviceNode {
   int do_control(unsigned long request, const Record& record) override {
     if (!record.sound()) return EINVAL;
     return ::ioctl(file_.descriptor(), request, address_of(record)) < 0 ? errno : 0;
+  }
+
+  std::size_t do_write(ConstBytes packet) override {
+    return transfer([&] { return ::write(file_.descriptor(), packet.data(), packet.size()); });
+  }
+  std::size_t do_read(Bytes packet) override {
+    return transfer([&] { return ::read(file_.descriptor(), packet.data(), packet.size()); });
   }
 
   File file_;

@@ -56,8 +56,18 @@ class DeviceNode {
     return watched("", record.time_limit, [&] { return do_control(request, record); });
   }
 
+  /// For drivers that talk in packets. Both return how many bytes of the packet went; 0 when it failed.
+  std::size_t write(ConstBytes packet) {
+    return watched("", {}, [&] { return do_write(packet); });
+  }
+  std::size_t read(Bytes packet) {
+    return watched("", {}, [&] { return do_read(packet); });
+  }
+
  private:
   virtual int do_control(unsigned long request, const Record& record) = 0;
+  virtual std::size_t do_write(ConstBytes) { return 0; }
+  virtual std::size_t do_read(Bytes) { return 0; }
 };
 
 enum class Direction : std::uint8_t { input = 0, output = 1, both = 2 };

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <csignal>
@@ -51,6 +52,19 @@ TEST(EsxiHost, ReportsTheErrorsOfDeviceNodes) {
   std::uint8_t record[16] = {}, buffer[1];
   EXPECT_EQ(node->control(0x2285, {record}), ENOTTY);
   EXPECT_EQ(node->control(0x2285, {record, {{9, buffer}}}), EINVAL);
+}
+
+TEST(EsxiHost, CarriesPackets) {
+  const TemporaryFolder folder;
+  ASSERT_EQ(mkfifo((folder / "node").c_str(), 0600), 0);
+  const auto [node, error] = host::EsxiHost().open_node(folder / "node", host::Access::read_write);
+  ASSERT_TRUE(node);
+  const std::uint8_t request[] = {1, 2, 3};
+  std::uint8_t reply[8] = {};
+  EXPECT_EQ(node->write(request), 3u);
+  EXPECT_EQ(node->read(reply), 3u) << "it waits for no more than there is";
+  EXPECT_EQ(reply[2], 3);
+  EXPECT_EQ(host::EsxiHost().open_node("/dev/full", host::Access::read_write).item->write(request), 0u);
 }
 
 TEST(EsxiHost, TellsWhereLinksLead) {

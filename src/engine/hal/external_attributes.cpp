@@ -14,6 +14,7 @@
 #include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "engine/runtime/lab_data.hpp"
 
 namespace hal {
 namespace {
@@ -139,6 +140,22 @@ constexpr Source sources[] = {
      drive,
      {names::PhysicalDriveAttrSuppSMARTLogQWMask00, names::PhysicalDriveAttrSuppSMARTLogQWMask40,
       names::PhysicalDriveAttrSuppSMARTLogQWMask80, names::PhysicalDriveAttrSuppSMARTLogQWMaskC0}},
+};
+
+/// What a laboratory can have a device say in place of its own answer.
+struct LabValue {
+  std::string_view attribute;
+  std::string_view variable;
+};
+constexpr LabValue lab_values[] = {
+    {names::CtrlAttrImmediate, LabData::CtrlImmediateVarName},
+    {names::PhysicalDriveAttrImmediate, LabData::DriveImmediateVarName},
+    {names::PhysicalDriveAttrSuppWrBufModes, LabData::SuppWriteBufferModesMaskVarName},
+    {names::PhysicalDriveAttrFastWrBufModes, LabData::FastWriteBufferModesMaskVarName},
+    {names::PhysicalDriveAttrTFWDL, LabData::TfwdlVarName},
+    {names::PhysicalDriveAttrFFWDL, LabData::FfwdlVarName},
+    {names::PhysicalDriveAttrPOA_SUP, LabData::PoaSupVarName},
+    {names::PhysicalDriveAttrHRA_SUP, LabData::HraSupVarName},
 };
 
 bool Reader::has_interface(std::initializer_list<std::string_view> values_wanted) const {
@@ -331,6 +348,9 @@ bool read_external_attribute(const ExternalDevice& device, std::string_view name
     const std::string type = device.cache.getAttribute(device.id, names::ATTR_NAME_TYPE);
     if (!std::ranges::count(source.types, type)) continue;
     if (device.known.reads[&source]++ < 2) (Reader(device, name).*source.read)();
+    for (const auto& [attribute, variable] : lab_values)
+      if (const auto value = LabData::getVar(variable); value && std::ranges::count(source.attributes, attribute))
+        device.known.values[std::string(attribute)] = std::to_string(*value);
     return true;
   }
   return false;

@@ -11,6 +11,7 @@
 #include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "engine/runtime/lab_data.hpp"
 #include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
 #include "host/host.hpp"
@@ -143,6 +144,7 @@ bool Disk::useDDFF(FlashType type) const {
 }
 
 bool Disk::useDownloadMicrocode() const {
+  if (LabData::hasVar(LabData::EnableDownloadMicrocodeVarName)) return true;
   if (!getCtrl() || !isDiskType(ProtocolSATA)) return false;
   const DeviceType adapter = getCtrl()->type();
   return adapter == TypeGenericHba || adapter == TypeCsmiHba;

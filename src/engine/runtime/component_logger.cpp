@@ -1,6 +1,7 @@
 #include "engine/runtime/component_logger.hpp"
 
 #include <cstdarg>
+#include <filesystem>
 
 void ComponentLogger::printf(int outputs, const char* format, ...) {
   std::va_list arguments;
@@ -13,6 +14,17 @@ void ComponentLogger::printf(int outputs, const char* format, ...) {
   // What a closed console was to show, and no log has, must be found somewhere.
   if (lost && !(outputs & (summary | engineering | all_but_errors))) engineering_.printf(format, arguments);
   va_end(arguments);
+}
+
+void ComponentLogger::cleanLogs() {
+  const std::string path = engineering_.getPath();
+  if (!FileManager::FileInterface::exists(path)) return;
+  engineering_.reopen("");
+  std::error_code error;
+  if (std::filesystem::remove(path, error))
+    printf(summary, "Deleting engineering log file on successful completion\n");
+  else
+    printf(terminal_errors, "Failed to delete engineering log file at %s\n", path.c_str());
 }
 
 std::string ComponentLogger::generateReport() const {

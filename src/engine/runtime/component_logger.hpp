@@ -46,6 +46,9 @@ class ComponentLogger {
   FileLogStream& summaryLog() { return summary_; }
   FileLogStream& verboseLog() { return engineering_; }
 
+  /// For a run whose engineering log nobody needs: deletes its file. What follows is in memory only.
+  void cleanLogs();
+
   void logEvent(EventType type, unsigned count = 1) { events_[type] += count; }
   unsigned eventCount(EventType type) const { return events_[type]; }
   /// A sentence for each kind of event that occurred, in lines. The last one has no line end.

@@ -68,6 +68,11 @@ namespace Data {
 /// The bytes for a log: rows of 16, the highest offset on the left as in a number, and the characters beside them.
 std::string printTable(std::span<const std::uint8_t> data);
 
+/// The bytes as a numbered list, in hexadecimal, octal, binary or decimal. Each line begins with a line feed and the
+/// number of its first byte.
+std::string printBuffer(std::span<const std::uint8_t> data, std::size_t perLine, int base = 16,
+                        std::size_t firstNumber = 0);
+
 }  // namespace Data
 
 namespace Container {

@@ -10,9 +10,9 @@
 
 using Extensions::String::replaceAll;
 
-void FileLogStream::reopen(const std::string& path) {
+void FileLogStream::reopen(const std::string& path, bool overwrite) {
   const CommonLock lock(mutex_);
-  const int error = open(path);
+  const int error = open(path, overwrite);
   if (!path.empty() && !file_.isOpen())
     throw FailedOpenException() << "The log <" << path << "> can't be opened: " << std::strerror(error);
 }
@@ -46,12 +46,13 @@ std::int64_t FileLogStream::write(const void* data, std::size_t size) {
   return static_cast<std::int64_t>(size);
 }
 
-int FileLogStream::open(const std::string& path) {
+int FileLogStream::open(const std::string& path, bool overwrite) {
   if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_) {
     std::error_code error;
     std::filesystem::create_directories(own_directory_, error);
   }
-  FileManager::FileHandler file(path, FileManager::FileHandler::Mode::append);
+  using Mode = FileManager::FileHandler::Mode;
+  FileManager::FileHandler file(path, overwrite ? Mode::write : Mode::append);
   const int error = errno;  // closing the file before would change it
   file_ = std::move(file);
   return error;

@@ -19,8 +19,8 @@ class FileLogStream : public OutputInterface {
   /// The directory is created as soon as the log is opened in it. Any other must exist.
   explicit FileLogStream(std::string own_directory = "") : own_directory_(std::move(own_directory)) {}
 
-  /// Goes on in another file, behind what is in it. An empty path: in memory only.
-  void reopen(const std::string& path);
+  /// Goes on in another file, behind what is in it or in place of that. An empty path: in memory only.
+  void reopen(const std::string& path, bool overwrite = false);
   std::string getPath() const;
 
   std::string readBuffer() const;
@@ -36,7 +36,7 @@ class FileLogStream : public OutputInterface {
 
  private:
   /// Returns the system's reason when the file isn't open afterwards.
-  int open(const std::string& path);
+  int open(const std::string& path, bool overwrite = false);
   std::string format(const std::string& text) const;
   bool append(const std::string& text);
 

@@ -26,7 +26,8 @@ class OptionParser::CommandLine {
     for (int i = 1; i < count && words[i]; ++i) words_.emplace_back(words[i]);
   }
 
-  void parse() {
+  /// Returns what follows the options.
+  std::vector<std::string> parse() {
     for (; at_ < words_.size() && words_[at_] != "--"; ++at_) {
       const std::string& word = words_[at_];
       if (Option* const option = long_option(word)) {
@@ -38,6 +39,8 @@ class OptionParser::CommandLine {
         help->given = true;
       }
     }
+    words_.erase(words_.begin(), words_.begin() + std::min(at_ + 1, words_.size()));
+    return std::move(words_);
   }
 
  private:
@@ -91,7 +94,7 @@ void OptionParser::parse(int count, const char* const* words) {
     option.given = false;
     option.argument.clear();
   }
-  CommandLine(options_, count, words).parse();
+  additional_ = CommandLine(options_, count, words).parse();
 }
 
 void OptionParser::onOpt(char letter, const std::string& longName, ArgumentKind kind, const std::string& help) {

@@ -8,7 +8,7 @@
 #include "engine/runtime/exception.hpp"
 
 /// Takes "-s", "-sf", "-uFILE", "-u FILE", "--usexml=FILE" and "--usexml FILE". An option that is given again replaces
-/// its argument. What follows the word "--" is ignored.
+/// its argument. The word "--" ends the options.
 class OptionParser : public PrintableInterface {
  public:
   /// An optional argument is not taken from the next word when that is an option itself; a required one always is.
@@ -34,6 +34,9 @@ class OptionParser : public PrintableInterface {
   std::string getOptArg(char letter) const;
   std::string getOptArg(std::string_view longName) const;
 
+  /// The words behind "--".
+  const std::vector<std::string>& getAdditionArguments() const { return additional_; }
+
   /// The usage text: a line for each option.
   std::string toStr() const override;
 
@@ -53,4 +56,5 @@ class OptionParser : public PrintableInterface {
   void add(Option option);
 
   std::vector<Option> options_;
+  std::vector<std::string> additional_;
 };

@@ -2,7 +2,6 @@
 
 #include <cctype>
 #include <charconv>
-#include <optional>
 #include <set>
 #include <string_view>
 
@@ -73,6 +72,17 @@ std::vector<std::size_t> Questioner::userSelectFromMenu(const std::vector<std::s
     if (answer.empty()) continue;
     if (const auto selection = parse(answer, options.size())) return {selection->begin(), selection->end()};
     complaints_ << "Invalid input, please try again " << std::endl;
+  }
+}
+
+bool Questioner::yesOrNo(const std::string& question, std::optional<bool> by_default) {
+  const std::string prompt = question + (!by_default ? "(y/n)? " : *by_default ? "(Y/n)? " : "(y/N)? ");
+  for (;;) {
+    const std::string answer = String::toUpper(ask(prompt));
+    if (answer == "Y" || answer == "YES") return true;
+    if (answer == "N" || answer == "NO") return false;
+    if (answer.empty() && by_default) return *by_default;
+    if (!answer.empty()) complaints_ << "Invalid input, please try again" << std::endl;
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <iostream>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,9 @@ class Questioner {
   /// Returns the places of the chosen ones, counted from 0, in ascending order.
   std::vector<std::size_t> userSelectFromMenu(const std::vector<std::string>& options, const std::string& question,
                                               std::size_t pageSize);
+
+  /// Asks until the answer is yes or no. An empty one is the default, if there is any.
+  bool yesOrNo(const std::string& question, std::optional<bool> by_default = {});
 
  private:
   void print_menu(const std::vector<std::string>& page, std::size_t first_number);

@@ -7,6 +7,7 @@
 #include "engine/hal/device_tree_builder.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "engine/runtime/lab_data.hpp"
 
 using namespace Extensions;
 
@@ -17,8 +18,9 @@ std::string variable(const char* name) {
   return value ? value : "";
 }
 
-bool in_update_environment() { return String::endsWithi(variable("HDU_BOOTENV_SMPJTB"), "yes"); }
-bool started_by_manager() { return String::toNumber<int>(variable("ZIDOVUD")) >= 1; }
+bool plays_manager() { return LabData::hasVar(LabData::SimulatorQuarvelVarName); }
+bool in_update_environment() { return plays_manager() || String::endsWithi(variable("HDU_BOOTENV_SMPJTB"), "yes"); }
+bool started_by_manager() { return plays_manager() || String::toNumber<int>(variable("ZIDOVUD")) >= 1; }
 
 }  // namespace
 

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <sstream>
 
+#include "engine/runtime/file_logger.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -45,6 +47,9 @@ TEST(LogFile, IsWrittenAgainWhenItVanished) {
   log << "second\n";
   log << "third\n";
   EXPECT_EQ(content(path), "in memory\nfirst\nsecond\nthird\n");
+  log.reopen(path, true);
+  log << "anew\n";
+  EXPECT_EQ(content(path), "anew\n");
 }
 
 TEST(LogFile, ThatCanNotBeWrittenStopsNobody) {
@@ -89,6 +94,39 @@ TEST(ComponentLogger, WritesToTheOutputsOfTheMask) {
   EXPECT_EQ(logger.verboseLog().readBuffer(), "26");
   EXPECT_EQ(output.str(), "56");
   EXPECT_EQ(errors.str(), "9");
+}
+
+TEST(ComponentLogger, LetsGoOfTheEngineeringLog) {
+  const TemporaryFolder folder;
+  std::ostringstream output, errors;
+  ComponentLogger logger(output, errors);
+  logger.cleanLogs();
+  EXPECT_EQ(logger.summaryLog().readBuffer(), "") << "there was no file";
+
+  logger.verboseLog().reopen(folder / "a.log");
+  logger.cleanLogs();
+  logger.printf(ComponentLogger::engineering, "late");
+  EXPECT_FALSE(std::filesystem::exists(folder / "a.log"));
+  EXPECT_EQ(logger.summaryLog().readBuffer(), "Deleting engineering log file on successful completion\n");
+  EXPECT_EQ(logger.verboseLog().readBuffer(), "late");
+
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+  const std::string undeletable = "/proc/self/fd/" + std::to_string(fileno(file.get()));
+  logger.verboseLog().reopen(undeletable);
+  logger.cleanLogs();
+  EXPECT_EQ(errors.str(), "Failed to delete engineering log file at " + undeletable + "\n");
+}
+
+TEST(FileLogger, FeedsSeveralLogs) {
+  FileLogStream first, second;
+  std::ofstream full("/dev/full");
+  OutputLogStream console(full);
+  FileLogger logger({&first, &console, &second, &first});
+  EXPECT_EQ(logger.printf("%d\n", 12), 9);
+  EXPECT_EQ(first.readBuffer(), "12\n12\n");
+  EXPECT_EQ(second.readBuffer(), "12\n");
+  EXPECT_THROW(FileLogger({nullptr}), FileLogger::InvalidNullStreamException);
+  EXPECT_THROW(logger.addStream(&logger), FileLogger::InvalidRecursiveLoggerConfigurationException);
 }
 
 TEST(ComponentLogger, OutlivesItsConsole) {

@@ -35,4 +35,13 @@ TEST(Extensions, PrintsBytesAsATable) {
             "                                    53 52 51 01 | 10 | .QRS            \n");
 }
 
+TEST(Extensions, PrintsBytesAsANumberedList) {
+  const std::uint8_t bytes[] = {10, 255, 7};
+  EXPECT_EQ(Data::printBuffer(bytes, 2, 16, 97), "\n  97: 0x0A 0xFF \n  99: 0x07 ");
+  EXPECT_EQ(Data::printBuffer(bytes, 3, 8), "\n 0: 0012 0377 0007 ");
+  EXPECT_EQ(Data::printBuffer(bytes, 3, 2), "\n 0: 00001010 11111111 00000111 ");
+  EXPECT_EQ(Data::printBuffer(bytes, 3, 10), "\n 0:  10 255   7 ");
+  EXPECT_EQ(Data::printBuffer(bytes, 0), "");
+}
+
 }  // namespace

@@ -50,6 +50,12 @@ TEST_F(Options, AreTakenFromTheCommandLine) {
       {{"what?"}, "?"},
   };
   for (const auto& [words, given] : lines) EXPECT_EQ(parse(words), given);
+
+  using Words = std::vector<std::string>;
+  parse({"-s", "--", "-k", "--", "word"});
+  EXPECT_EQ(options_.getAdditionArguments(), (Words{"-k", "--", "word"}));
+  parse({"-s", "--"});
+  EXPECT_EQ(options_.getAdditionArguments(), Words());
 }
 
 TEST_F(Options, ThatAreWrongAreNamed) {

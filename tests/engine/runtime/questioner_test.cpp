@@ -54,4 +54,30 @@ TEST_F(Menu, IsShownInPages) {
   EXPECT_THROW(select("1\n", 0), Questioner::EmptyOptionListException);
 }
 
+TEST(Questioner, WantsYesOrNo) {
+  const struct {
+    std::optional<bool> by_default;
+    const char* answers;
+    bool yes;
+    const char* asked;
+    bool complains;
+  } cases[] = {
+      {{}, "\nmaybe\nyes\n", true, "Flash? (y/n)? Flash? (y/n)? Flash? (y/n)? ", true},
+      {true, "\n", true, "Flash? (Y/n)? ", false},
+      {true, "No\n", false, "Flash? (Y/n)? ", false},
+      {false, "\n", false, "Flash? (y/N)? ", false},
+      {false, "yep\nY\n", true, "Flash? (y/N)? Flash? (y/N)? ", true},
+  };
+  for (const auto& each : cases) {
+    std::istringstream answers(each.answers);
+    std::ostringstream questions, complaints;
+    EXPECT_EQ(Questioner(answers, questions, complaints).yesOrNo("Flash? ", each.by_default), each.yes) << each.answers;
+    EXPECT_EQ(questions.str(), each.asked);
+    EXPECT_EQ(complaints.str(), each.complains ? "Invalid input, please try again\n" : "");
+  }
+  std::istringstream end("y");
+  std::ostringstream nowhere;
+  EXPECT_THROW(Questioner(end, nowhere, nowhere).yesOrNo("Flash? ", true), Questioner::EndOfInputException);
+}
+
 }  // namespace

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include "engine/runtime/lab_data.hpp"
+
 namespace {
 
 void set(const char* name, const char* value) { value ? setenv(name, value, 1) : unsetenv(name); }
@@ -23,6 +25,11 @@ TEST(SystemInterface, KnowsFromTheEnvironmentWhetherItIsOnline) {
     EXPECT_EQ(SystemInterface::isOnline(), each.online);
     EXPECT_EQ(SystemInterface::runningFromQuarvel(), each.managed);
   }
+  set("HDU_BOOTENV_SMPJTB", nullptr);
+  set("ZIDOVUD", nullptr);
+  const LabData::Override laboratory(LabData::SimulatorQuarvelVarName);
+  EXPECT_FALSE(SystemInterface::isOnline());
+  EXPECT_TRUE(SystemInterface::runningFromQuarvel());
 }
 
 }  // namespace

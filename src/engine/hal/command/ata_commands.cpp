@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/runtime/extensions.hpp"
+#include "engine/runtime/lab_data.hpp"
 
 namespace hal {
 namespace {
@@ -24,9 +25,10 @@ struct Registers {
 
 CDB pass_through(EnTransferType direction, const Segment& data, const Registers& ata) {
   const int protocol = direction == EnTransferType::In ? 4 : direction == EnTransferType::Out ? 5 : 3;
-  constexpr int length_in_count = 2, in_blocks = 4, from_device = 8;
-  const int transfer =
-      in_blocks | (data.size ? length_in_count : 0) | (direction == EnTransferType::In ? from_device : 0);
+  constexpr int length_in_count = 2, in_blocks = 4, from_device = 8, return_registers = 32;
+  const int transfer = in_blocks | (data.size ? length_in_count : 0) |
+                       (direction == EnTransferType::In ? from_device : 0) |
+                       (LabData::hasVar(LabData::SetATAPassThrough16ChkCondVarName) ? return_registers : 0);
   return CDB(direction, data, ata_pass_through_16, protocol << 1 | ata.extended, transfer, ata.feature >> 8,
              ata.feature, ata.count >> 8, ata.count, ata.lba >> 24, ata.lba, ata.lba >> 32, ata.lba >> 8, ata.lba >> 40,
              ata.lba >> 16, 0, ata.command, 0);
