@@ -180,11 +180,11 @@ Outcome Installer::run(int count, const char* const* words) {
 Outcome Installer::initialize(int count, const char* const* words) {
   RunContext& run = *state_.run;
   if (Outcome early = parseCommandLineOptions(run, count, words)) return early;
-  generateComponentLog(run);
+  asToolError("exception while generating component log file", [&] { generateComponentLog(run); });
   parseTaskXmlFile(run);
   parseComponentXmlFile(run);
-  generateVerboseLog(run);
-  collectSystemInformation(run);
+  asToolError("exception while generating verbose log file", [&] { generateVerboseLog(run); });
+  asToolError("exception while reporting OS information", [&] { collectSystemInformation(run); });
   return take_inventory();
 }
 
