@@ -100,7 +100,9 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_ReadDeferredUpdate(c
   command.Request().driveNumber = 0x100;
   command.Request().blockCount = 1;
   if (!send(*target->controller, command, "Read Deferred Update " + target->name + ")")) return std::nullopt;
-  return payload_of(command.result());
+  Bytes reply = payload_of(command.result());
+  log("returning %zu bytes\n", reply.size());
+  return reply;
 }
 
 bool StorageApiVantle::BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) {

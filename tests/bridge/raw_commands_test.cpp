@@ -234,6 +234,7 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   EXPECT_TRUE(storage->commands().BMIC_SetDeferredUpdateStatus("D", 5));
   EXPECT_EQ(storage->commands().BMIC_SenseDeferredUpdateStatus("D")->size(), 156);
   EXPECT_EQ(storage->commands().BMIC_ReadDeferredUpdate("D")->size(), chunk);
+  EXPECT_TRUE(log.has("returning 32768 bytes\n")) << log.text;
   EXPECT_EQ(controller->blocks(), (Texts{"27003400000037000412", "26003400000027009C12", "26000000123426000101"}));
 }
 

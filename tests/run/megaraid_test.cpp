@@ -102,8 +102,10 @@ TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
       {simulator::megaraid(MegaraidCommand::drive_list),
        "Nothing was flashed: the MegaRAID controller 0 doesn't answer"},
       {simulator::scsi(0x3B),
-       "The flash of Drive 0:252:1(MegaRAID 8i in Slot 1) isn't confirmed: the MegaRAID controller 0 stopped "
-       "answering"},
+       "The flash of Drive 0:252:0(MegaRAID 8i in Slot 1) isn't confirmed: the MegaRAID controller 0 stopped "
+       "answering\n"
+       "The flash of Drive 0:252:1(MegaRAID 8i in Slot 1) was not started: the MegaRAID controller 0 stopped "
+       "answering\n"},
   };
   for (const auto& [silent, message] : cases) {
     const Machine machine{

@@ -82,6 +82,9 @@ std::string serial_number(const Disk& disk) {
 }
 
 std::uint32_t flash_options(const std::string& active, const DDFFPackage::Order& order) {
+  if (order.version.empty())
+    throw DDFFPackage::EmptyStringException()
+        << "Expected non-empty strings for OldRomVersion:(" << active << ")and ComponentVersion:()";
   const QNDriveVersion before(active), after(order.version);
   std::uint32_t flags = order.immediate ? DDFF::REQUEST::DDFF_FLAG_IMMED : 0;
   if (before == after) flags |= DDFF::REQUEST::DDFF_FLAG_REFLASH;

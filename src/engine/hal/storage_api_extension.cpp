@@ -1,5 +1,6 @@
 #include "engine/hal/storage_api_extension.hpp"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -38,6 +39,7 @@ std::string StorageApiExtension::getAttribute(const std::string& id, std::string
   const CommonLock<StorageApiInterface> lock(*this);
   KnownAttributes& known = known_[id];
   std::string& value = known.values[std::string(name)];
+  ++(value.empty() ? misses_ : hits_);
   if (!value.empty()) return value;
   if (name == names::ATTR_NAME_TYPE)
     value = device_type(id);
@@ -54,6 +56,40 @@ std::string StorageApiExtension::device_type(const std::string& id) {
   const bool known =
       adapter == names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA || adapter == names::ATTR_VALUE_ADAPTER_TYPE_NVME;
   return known ? adapter : std::string(names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
+}
+
+std::string StorageApiExtension::dumpCache() {
+  const CommonLock<StorageApiInterface> lock(*this);
+  std::vector<std::pair<std::string, std::string>> entries;
+  std::size_t width = 0;
+  for (const auto& [id, known] : known_)
+    for (const auto& [name, value] : known.values) {
+      entries.emplace_back("[" + id + "][" + name + "]", value);
+      width = std::max(width, entries.back().first.size());
+    }
+  std::vector<std::string> lines;
+  for (auto& [key, value] : entries) {
+    key.resize(width, ' ');
+    lines.push_back(key + " => " + value);
+  }
+  std::ranges::sort(lines);
+  return Extensions::Container::join(lines, "\n");
+}
+
+std::string StorageApiExtension::getStatisticsReport() {
+  const CommonLock<StorageApiInterface> lock(*this);
+  std::size_t attributes = 0, bytes = 0;
+  for (const auto& [id, known] : known_) {
+    attributes += known.values.size();
+    for (const auto& [name, value] : known.values) bytes += value.size();
+  }
+  std::string report;
+  for (const auto& [label, number] :
+       {std::pair("Devices with cached attributes: ", known_.size()),
+        std::pair("Total cached attributes:        ", attributes), std::pair("Total cache size (B):           ", bytes),
+        std::pair("Cache hits:                     ", hits_), std::pair("Cache misses:                   ", misses_)})
+    report += label + std::to_string(number) + "\n";
+  return report;
 }
 
 }  // namespace hal

@@ -2,6 +2,7 @@
 // also knows attributes that the storage library lacks, which it reads from the devices' own replies.
 #pragma once
 
+#include <cstddef>
 #include <map>
 #include <memory>
 #include <string>
@@ -33,12 +34,19 @@ class StorageApiExtension : public StorageApiInterface {
   Identities getAssociatedDevices(const std::string& id) override { return hardware_->getAssociatedDevices(id); }
   DeviceCommands& commands() override { return hardware_->commands(); }
 
+  // To see what the memory is worth:
+  /// A line for each attribute that was asked for, also for those without a value.
+  std::string dumpCache();
+  /// How much is remembered, and how often that spared a question.
+  std::string getStatisticsReport();
+
  private:
   std::string device_type(const std::string& id);
 
   const std::shared_ptr<StorageApiInterface> hardware_;
   PrintInterface* const log_;
   std::map<std::string, KnownAttributes> known_;  ///< by the device's identity
+  std::size_t hits_ = 0, misses_ = 0;
 };
 
 }  // namespace hal

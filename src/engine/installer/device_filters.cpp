@@ -137,12 +137,12 @@ DeviceFilter StatusFilter() {
 DeviceFilter RestrictionFilter(const TaskXmlHandler& task) {
   struct Restriction {
     explicit Restriction(const Xml::XmlHandlerElement& expression) : matcher(expression) {
-      matcher.setupEndExpressionHandler("expr-recursive", [this](bool holds) {
+      matcher.setupEndExpressionHandler("expr-recursive", [this](const auto&, bool holds) {
         recursive = recursive || holds;
         return holds;
       });
       // Has the device flashed after a reboot. It is left out only when it can't do that.
-      matcher.setupEndExpressionHandler("expr-defer", [this](bool holds) {
+      matcher.setupEndExpressionHandler("expr-defer", [this](const auto&, bool holds) {
         return holds && !device->setFlashType(FlashDeviceBase::FlashType::deferred, false);
       });
     }

@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <map>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -131,12 +132,16 @@ class DunmarFlash : public SafeTask {
   const std::vector<DunmarDrive> chosen_;
 };
 
-void report_unconfirmed(ComponentLogger& logger, const std::string& device, const SafeTask& task) {
+/// The task was given up at the first of these devices.
+void report_unfinished(ComponentLogger& logger, const std::vector<std::string>& devices, const SafeTask& task) {
   const std::string& silent = task.silent_device();
-  logger.logEvent(ComponentLogger::flash_failed);
-  logger.printf(ComponentLogger::summary | ComponentLogger::engineering,
-                "The flash of %s isn't confirmed: %s stopped answering\n", device.c_str(),
-                silent.empty() ? "the device, or one before it," : silent.c_str());
+  const char* end = "isn't confirmed";
+  for (const std::string& device : devices) {
+    logger.logEvent(ComponentLogger::flash_failed);
+    logger.printf(ComponentLogger::summary | ComponentLogger::engineering, "The flash of %s %s: %s stopped answering\n",
+                  device.c_str(), end, silent.empty() ? "the device, or one before it," : silent.c_str());
+    end = "was not started";
+  }
 }
 
 /// What a run comes to that gave up a flash.
@@ -175,11 +180,11 @@ Outcome Installer::run(int count, const char* const* words) {
 Outcome Installer::initialize(int count, const char* const* words) {
   RunContext& run = *state_.run;
   if (Outcome early = parseCommandLineOptions(run, count, words)) return early;
-  generateComponentLog(run);
+  asToolError("exception while generating component log file", [&] { generateComponentLog(run); });
   parseTaskXmlFile(run);
   parseComponentXmlFile(run);
-  generateVerboseLog(run);
-  collectSystemInformation(run);
+  asToolError("exception while generating verbose log file", [&] { generateVerboseLog(run); });
+  asToolError("exception while reporting OS information", [&] { collectSystemInformation(run); });
   return take_inventory();
 }
 
@@ -212,8 +217,10 @@ void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
   DirectDrives<DunmarDrive>& drives = state_.dunmar;
   const auto task = std::make_shared<DunmarFlash>(shared_state_, chosen);
   if (run_watched({task}) && drives.finished == drives.drivesToFlash.size()) return;
-  for (std::size_t i = drives.finished; i < drives.drivesToFlash.size(); ++i)
-    report_unconfirmed(state_.run->logger, drives.drivesToFlash[i].title(), *task);
+  std::vector<std::string> unfinished;
+  for (const DunmarDrive& drive : std::span(drives.drivesToFlash).subspan(drives.finished))
+    unfinished.push_back(drive.title());
+  report_unfinished(state_.run->logger, unfinished, *task);
   drives.outcome.add(unconfirmed());
 }
 
@@ -225,9 +232,11 @@ Outcome Installer::flashTargets(hal::FlashDevices targets) {
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   if (!run_watched({tasks.begin(), tasks.end()})) {
-    for (const Task& task : tasks)
-      for (const hal::FlashDeviceBase* device : task->unfinished())
-        report_unconfirmed(state_.run->logger, device->getID(), *task);
+    for (const Task& task : tasks) {
+      std::vector<std::string> unfinished;
+      for (const hal::FlashDeviceBase* device : task->unfinished()) unfinished.push_back(device->getID());
+      report_unfinished(state_.run->logger, unfinished, *task);
+    }
     return unconfirmed();
   }
   Outcome worst;

@@ -53,8 +53,8 @@ class Flash {
   Flash(const Controller& controller, const DunmarDrive& drive, std::string_view image, ComponentLogger& logger)
       : controller_(controller), drive_(drive), image_(bytes_in(image)), logger_(logger) {}
 
-  /// An NVMe drive has only one way to get its firmware.
-  Status FlashPDFirmware(const Way& way) const;
+  /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
+  Status FlashPDFirmware(const Way& way, bool is_last) const;
 
  private:
   bool fits(const Way& way) const;
@@ -106,7 +106,7 @@ bool Flash::is_still_there() const {
          now.serial_number == drive_.serial_number;
 }
 
-Status Flash::FlashPDFirmware(const Way& way) const {
+Status Flash::FlashPDFirmware(const Way& way, bool is_last) const {
   const auto refuse = [&](const char* reason) {
     logger_.printf(engineering, "%s\n", reason);
     return refused;
@@ -123,7 +123,8 @@ Status Flash::FlashPDFirmware(const Way& way) const {
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
   else
-    logger_.printf(engineering | terminal, "PD FW download could not be started. Error code: %u\n", status);
+    logger_.printf(is_last ? engineering | terminal : engineering,
+                   "PD FW download could not be started. Error code: %u\n", status);
   return status;
 }
 
@@ -266,9 +267,9 @@ bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& dri
   const host::Asking asked(in_words(*controller));
   logger.printf(engineering, "\nFlashing the drive %s in progress...\n", drive.getid().c_str());
   const Flash flash(*controller, drive, *bytes, logger);
-  Status status = flash.FlashPDFirmware(at_once);
-  if (status != done && drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA)
-    status = flash.FlashPDFirmware(by_ata);
+  const bool is_sata = drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
+  Status status = flash.FlashPDFirmware(at_once, !is_sata);
+  if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);
   read_identity(*controller, drive);
   return status == done;
 }

@@ -133,7 +133,10 @@ std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger) {
   if (!found.controllers.empty())
     logger.printf(engineering, "Successfully intitalzied the MegaRaid Controllers\n");
   else if (found.status != done)
-    logger.printf(engineering, "InitLib failed for MegaRAID SAS Controller!! rval 0x%X\n", found.status);
+    logger.printf(engineering,
+                  "InitLib failed for MegaRAID SAS Controller!! rval 0x%X\n"
+                  "Failed to inatialize the MegaRaid Controllers\n",
+                  found.status);
   else
     logger.printf(engineering, "No MegaRaid Controllers found\n");
   return std::move(found.controllers);

@@ -43,35 +43,43 @@ bool SafeTask::abandon_if_silent(const TaskWatch& watch) {
   return abandoned_ = true;
 }
 
-/// What the pool shares with its workers. Only the newest worker takes tasks: an older one was given up with its task,
-/// and leaves as soon as it sees that.
+/// A thread that takes tasks. One that was given up with its task takes no more, and leaves as soon as it sees that.
+struct TaskPool::Worker {
+  std::shared_ptr<SafeTask> running;
+  bool given_up = false;
+};
+
+/// What the pool shares with its workers. The lock guards them too.
 struct TaskPool::Work {
   std::mutex mutex;
   std::condition_variable finished;
   std::deque<std::shared_ptr<SafeTask>> waiting;
-  std::shared_ptr<SafeTask> running;
-  unsigned newest_worker = 0;
-  bool done = false;
+  int workers = 0;  ///< that still take tasks
   bool complete = true;
 
-  void run(unsigned worker) {
+  void run(Worker& self) {
     std::unique_lock lock(mutex);
-    while (worker == newest_worker) {
-      if (waiting.empty()) {
-        done = true;
-        finished.notify_one();
-        return;
-      }
-      const std::shared_ptr<SafeTask> task = running = std::move(waiting.front());
+    while (!waiting.empty()) {
+      const std::shared_ptr<SafeTask> task = self.running = std::move(waiting.front());
       waiting.pop_front();
       task->call_returned();  // the time in the queue doesn't count
       lock.unlock();
       const bool ended = run(*task);
       lock.lock();
-      if (worker != newest_worker) return;
-      running.reset();
+      if (self.given_up) return;
+      self.running.reset();
       complete = complete && ended;
     }
+    if (--workers == 0) finished.notify_one();
+  }
+
+  /// Returns whether it did.
+  bool give_up_if_silent(Worker& worker, unsigned thread, const TaskWatch& watch) {
+    if (!worker.running || !worker.running->abandon_if_silent(watch)) return false;
+    const std::string& device = worker.running->silent_device();
+    std::cerr << "Thread " << thread << (device.empty() ? "" : " @ ") << device << " Timed Out; Killing...\n";
+    complete = false;
+    return worker.given_up = true;
   }
 
   static bool run(SafeTask& task) {
@@ -95,20 +103,25 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
   const auto work = std::make_shared<Work>();
   work->waiting.assign(std::make_move_iterator(tasks.begin()), std::make_move_iterator(tasks.end()));
   tasks.clear();
-  const auto start_worker = [&] { return CommonThread([work, worker = work->newest_worker] { work->run(worker); }); };
 
-  CommonThread thread = start_worker();
+  struct Place {
+    std::shared_ptr<Worker> worker = std::make_shared<Worker>();
+    CommonThread thread;
+    explicit Place(const std::shared_ptr<Work>& work) : thread([work, worker = worker] { work->run(*worker); }) {}
+  };
   std::unique_lock lock(work->mutex);
-  while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->done; })) {
-    if (!enforce_timeouts_ || !work->running || !work->running->abandon_if_silent(watch_)) continue;
-    const std::string& device = work->running->silent_device();
-    std::cerr << "Thread " << thread.getID() << (device.empty() ? "" : " @ ") << device << " Timed Out; Killing...\n";
-    work->running.reset();
-    work->complete = false;
-    ++work->newest_worker;
-    thread = start_worker();
+  std::vector<Place> places;
+  try {
+    for (; work->workers < workers_; ++work->workers) places.emplace_back(work);
+    while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; }))
+      for (Place& place : places)
+        if (enforce_timeouts_ && work->give_up_if_silent(*place.worker, place.thread.getID(), watch_))
+          place = Place(work);
+  } catch (...) {
+    work->waiting.clear();  // nobody would watch them
+    throw;
   }
   lock.unlock();
-  thread.join();
+  for (Place& place : places) place.thread.join();
   return work->complete;
 }

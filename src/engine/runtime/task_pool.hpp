@@ -2,6 +2,7 @@
 // driver call never returns, is given up, and the rest of the work goes on.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -72,16 +73,19 @@ class PeriodGuard {
 
 class TaskPool {
  public:
-  /// Without time-outs the pool waits for a silent task for ever.
-  explicit TaskPool(bool enforceTimeouts, TaskWatch watch) : enforce_timeouts_(enforceTimeouts), watch_(watch) {}
+  /// Without time-outs the pool waits for a silent task for ever. There is at least one worker.
+  explicit TaskPool(bool enforceTimeouts, TaskWatch watch, int workers = 1)
+      : enforce_timeouts_(enforceTimeouts), watch_(watch), workers_(std::max(workers, 1)) {}
 
-  /// Runs the tasks one after another. False: one of them was given up, or left by an exception that is no
-  /// std::exception. What became of such a task can't be told.
+  /// Runs the tasks in their order, as many at a time as there are workers. False: one of them was given up, or left by
+  /// an exception that is no std::exception. What became of such a task can't be told.
   bool run(std::vector<std::shared_ptr<SafeTask>> tasks);
 
  private:
   struct Work;
+  struct Worker;
 
   bool enforce_timeouts_;
   TaskWatch watch_;
+  int workers_;
 };

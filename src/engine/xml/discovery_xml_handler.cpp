@@ -70,6 +70,11 @@ DiscoveryXmlHandler::DiscoveryXmlHandler(const ComponentXmlHandler& component) :
   require(component.getVersion(), "Missing component version");
 }
 
+void DiscoveryXmlHandler::addDirectory(const std::string& directory) {
+  if (directory.empty()) throw InvalidFirmwareDirectoryException();
+  if (directory_.empty()) directory_ = directory;
+}
+
 DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const FlashDeviceBase& device) const {
   const bool capable = NvmeNDUCapable(device);
   Entry entry{
@@ -77,7 +82,7 @@ DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const FlashDeviceBase& 
       .controller_id = controller_id(device),
       .model = device.flashModel(),
       .takes_effect = capable || device.getFlashType() == FlashDeviceBase::FlashType::ndu ? immediate : deferred,
-      .version = component_.getVersion(),
+      .version = directory_.empty() ? component_.getVersion() : component_.getVersion(device, directory_),
       .active_version = device.firmware(),
       .action = {},
       .nvme_ndu_capable = capable};

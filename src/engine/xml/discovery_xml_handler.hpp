@@ -19,6 +19,7 @@ class DiscoveryXmlHandler {
  public:
   FW_EXCEPTION(ComponentXmlHandlerMissingTagException, RuntimeExceptionBase,
                "A required tag in the component XML is missing");
+  FW_EXCEPTION(InvalidFirmwareDirectoryException, RuntimeExceptionBase, "The directory of firmware images has no name");
 
   explicit DiscoveryXmlHandler(const ComponentXmlHandler& component);
 
@@ -30,6 +31,9 @@ class DiscoveryXmlHandler {
   void addDrives(const std::vector<Drive>& drives) {
     for (const Drive& drive : drives) drives_.push_back(std::make_shared<Drive>(drive));
   }
+  /// A folder of images, whose names tell the version that each device would get. The first one decides. Without any,
+  /// all get the package's.
+  void addDirectory(const std::string& directory);
   void addOption(std::string name, std::string value) { options_.push_back({std::move(name), std::move(value)}); }
 
   /// The file's text.
@@ -45,6 +49,7 @@ class DiscoveryXmlHandler {
   bool locations_ = false;
   hal::FlashDevices devices_;
   std::vector<std::shared_ptr<const DirectDrive>> drives_;
+  std::string directory_;
   std::vector<UserOption> options_;
 };
 

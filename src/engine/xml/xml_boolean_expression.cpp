@@ -62,11 +62,18 @@ void XmlBooleanExpression::setupEndExpressionHandler(const std::string& name, En
 
 bool XmlBooleanExpression::evalExpression(const XmlHandlerElement& element) const {
   const std::string& name = element.getName();
-  if (const auto found = operators_.find(name); found != operators_.end()) return found->second(element);
-  if (name == expressionTag) return evalDefaultExpression(element);
-  if (const auto found = end_handlers_.find(name); found != end_handlers_.end())
-    return found->second(evalDefaultExpression(element));
+  if (const auto found = operators_.find(name); found != operators_.end())
+    return evalEndExpression(element, found->second(element));
+  if (name == expressionTag || end_handlers_.contains(name))
+    return evalEndExpression(element, evalDefaultExpression(element));
   throw MalformedExpressionException() << "Unexpected node <" << name << "> in expression";
+}
+
+bool XmlBooleanExpression::evalEndExpression(const XmlHandlerElement& element, bool result) const {
+  auto found = end_handlers_.find(element.getName());
+  if (found == end_handlers_.end() && element.getName() == expressionTag)
+    found = end_handlers_.find(element["operator"]);
+  return found == end_handlers_.end() ? result : found->second(element, result);
 }
 
 bool XmlBooleanExpression::evalDefaultExpression(const XmlHandlerElement& element) const {

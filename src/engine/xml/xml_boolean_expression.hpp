@@ -22,8 +22,8 @@ namespace Xml {
 class XmlBooleanExpression {
  public:
   using Operator = std::function<bool(const XmlHandlerElement&)>;
-  /// Gets an expression's result and returns what is to take its place.
-  using EndHandler = std::function<bool(bool)>;
+  /// Gets an expression and its result, and returns what is to take the result's place.
+  using EndHandler = std::function<bool(const XmlHandlerElement&, bool)>;
 
   FW_EXCEPTION(MalformedExpressionException, RuntimeExceptionBase, "malformed XML expression tag detected");
 
@@ -37,8 +37,11 @@ class XmlBooleanExpression {
 
   /// Adds an operator, or replaces one.
   void setupExpressionHandler(const std::string& name, Operator handler);
-  /// Makes elements of that name expressions as those named "expr" are, with something to follow.
+  /// Has something follow each expression whose element, or else whose operator, has that name. An element that isn't
+  /// named after an operator becomes an expression by it, as those named "expr" are.
   void setupEndExpressionHandler(const std::string& name, EndHandler handler);
+  void teardownExpressionHandler(const std::string& name) { operators_.erase(name); }
+  void teardownEndExpressionHandler(const std::string& name) { end_handlers_.erase(name); }
 
   bool solve() const { return evalExpression(expression_); }
 
@@ -49,6 +52,7 @@ class XmlBooleanExpression {
  private:
   bool evalExpression(const XmlHandlerElement& element) const;
   bool evalDefaultExpression(const XmlHandlerElement& element) const;
+  bool evalEndExpression(const XmlHandlerElement& element, bool result) const;
 
   const XmlHandlerElement& expression_;
   std::map<std::string, Operator> operators_;

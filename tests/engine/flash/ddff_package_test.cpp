@@ -28,12 +28,14 @@ struct Package : PackageRun, testing::Test {
     image_.assign(size, 'i');
     return {dynamic_cast<hal::FlashDevice::Disk&>(*device("drive")),
             {.component = "CP000001.zvexe",
-             .version = "0002",
+             .version = version,
              .image = bytes_in(image_),
              .mode = mode,
              .immediate = immediate,
              .tableLimit = limit}};
   }
+
+  std::string version = "0002";
 
  private:
   std::string image_;
@@ -179,6 +181,14 @@ TEST_F(Package, RefusesWhatTheControllerCannotTake) {
   attribute(names::ATTR_NAME_FIRMWARE_REVISION) = "0001";
   attribute(names::ATTR_NAME_DRIVE_MODEL) = "VENDOR01";
   EXPECT_THROW(build(512, 7, false), DDFFPackage::InvalidStringLengthException);
+  attribute(names::ATTR_NAME_DRIVE_MODEL) = "VENDOR01MODEL-X";
+  version.clear();
+  try {
+    build(512, 7, false);
+    FAIL();
+  } catch (const DDFFPackage::EmptyStringException& error) {
+    EXPECT_NE(error.getMessage().find("OldRomVersion:(0001)and ComponentVersion:()"), std::string::npos);
+  }
 }
 
 }  // namespace

@@ -195,6 +195,23 @@ TEST(StorageApiExtension, RemembersWhatTheLibrarySaysUntilRefreshed) {
             (std::vector<std::string>{"refresh ctrl", "refresh ", "reenumerate ctrl", "reenumerate "}));
 }
 
+TEST(StorageApiExtension, ShowsWhatItRemembers) {
+  Cache cache;
+  EXPECT_EQ(cache.api.dumpCache(), "");
+  cache.hardware.devices["ctrl"].attributes = {{"A", "x"}, {"LongName", "yz"}};
+  for (const char* name : {"LongName", "A", "A", "none", "none"}) cache.api.getAttribute("ctrl", name);
+  EXPECT_EQ(cache.api.dumpCache(),
+            "[ctrl][A]        => x\n"
+            "[ctrl][LongName] => yz\n"
+            "[ctrl][none]     => ");
+  EXPECT_EQ(cache.api.getStatisticsReport(),
+            "Devices with cached attributes: 1\n"
+            "Total cached attributes:        3\n"
+            "Total cache size (B):           3\n"
+            "Cache hits:                     1\n"
+            "Cache misses:                   4\n");
+}
+
 /// The controller may have been looked at again, and not have told of its arrays.
 TEST(StorageApiExtension, VouchesForNoArrayThatIsGone) {
   Cache cache;

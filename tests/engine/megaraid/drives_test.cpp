@@ -90,6 +90,13 @@ TEST_F(Drives, KnowTheHealthOfTheirController) {
   }
 }
 
+TEST_F(Drives, AreMissingWithAReasonWhereTheDriverIsTooOld) {
+  const Machine machine{"megaraid-controller\nsas-drive"};
+  machine->traffic.answer(simulator::driver_ioctl(22), {simulator::Bytes(8)});
+  EXPECT_TRUE(find().empty());
+  EXPECT_NE(log().find("Failed to inatialize the MegaRaid Controllers\n"), std::string::npos) << log();
+}
+
 TEST_F(Drives, AreNoMoreThanAListCanHold) {
   const Machine machine{"megaraid-controller\nsas-drive"};
   machine->traffic.answer(simulator::megaraid(MegaraidCommand::drive_list),
@@ -118,6 +125,7 @@ TEST_F(Drives, GetTheirFirmwareByAtaCommandsWhereOthersFail) {
     machine->traffic.disturb(Fault::failed, simulator::scsi(0x3B), 1000);
     const bool is_whole_blocks = size % 512 == 0;
     EXPECT_EQ(flash(drives.at(0), "sata-drive", size), is_whole_blocks) << log();
+    EXPECT_EQ(terminal.str(), "") << "an attempt that another one follows alarms nobody";
     const std::vector<Passage> sent = machine->traffic.log();
     EXPECT_EQ(std::ranges::any_of(sent, simulator::ata(0x92)), is_whole_blocks);
     EXPECT_EQ(std::ranges::any_of(sent, simulator::scsi(0x3B)), size < 1 << 24) << "its offsets have 24 bits";

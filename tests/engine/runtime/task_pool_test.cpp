@@ -87,6 +87,27 @@ TEST(TaskPool, GivesUpATaskThatHangsAndGoesOnWithTheNext) {
   EXPECT_EQ(steps->get_future().get(), "switched off, switched on");
 }
 
+/// One that hangs holds up no other, and another worker takes the place of its own.
+TEST(TaskPool, HasSeveralTasksDoneAtATime) {
+  std::promise<void> driver_returns, left;
+  std::promise<void> arrivals[2];
+  const auto hanging = task([&, driver = driver_returns.get_future().share()](Task&) {
+    driver.wait();
+    left.set_value();
+  });
+  const auto meeting = [&](int self) {
+    return task(
+        [&, self](Task&) {
+          arrivals[self].set_value();
+          arrivals[1 - self].get_future().wait();
+        },
+        0ms);
+  };
+  EXPECT_FALSE(TaskPool(true, {.refresh = 1ms}, 2).run({hanging, meeting(0), meeting(1)}));
+  driver_returns.set_value();
+  left.get_future().wait();
+}
+
 /// Whenever the pool happens to look, a command that is given 30 seconds can fail by itself before its task is given
 /// up.
 TEST(TaskPool, GivesUpATaskOf30SecondsAfter36To38) {
@@ -102,6 +123,9 @@ TEST(TaskPool, GivesUpATaskOf30SecondsAfter36To38) {
 TEST(TaskPool, WaitsForSilentTasksWhenTold) {
   EXPECT_TRUE(TaskPool(false, {.refresh = 1ms}).run({task([](Task&) { std::this_thread::sleep_for(60ms); })}));
   EXPECT_TRUE(TaskPool(true, {.refresh = 1ms}).run({}));
+  bool done = false;
+  EXPECT_TRUE(TaskPool(true, {.refresh = 1ms}, -3).run({task([&](Task&) { done = true; })}));
+  EXPECT_TRUE(done) << "there is at least one worker";
 }
 
 }  // namespace

@@ -1,10 +1,13 @@
 // The two files that travel between the engine and the update manager.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "engine/hal/device_tree_builder.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/xml/discovery_xml_handler.hpp"
 #include "tests/support/hardware.hpp"
+#include "tests/support/temporary_folder.hpp"
 
 using Extensions::String::replaceAll;
 using KestroComponent::ComponentXmlHandler;
@@ -163,6 +166,22 @@ TEST_F(DiscoveryAndSelection, ActionFollowsFromTheVersions) {
   EXPECT_EQ(value(discover(), "action"), "upgrade");
   describe_package("0.12");
   EXPECT_EQ(value(discover(), "action"), "rewrite");
+}
+
+TEST_F(DiscoveryAndSelection, ImagesTellTheVersionForEachDevice) {
+  const TemporaryFolder images, later;
+  std::ofstream(images / "746469736b0069585931303000764131423200.bin") << "A1B2 for XY100";
+  std::ofstream(images / "746469736b0069585932303000764131423900.bin") << "A1B9 for XY200";
+  add_drive("PD:1", {});
+  add_drive("PD:2", {{names::ATTR_NAME_DRIVE_MODEL, "QN XY300"}});
+  DiscoveryXmlHandler discovery(component);
+  EXPECT_THROW(discovery.addDirectory(""), DiscoveryXmlHandler::InvalidFirmwareDirectoryException);
+  discovery.addDirectory(images.path());
+  discovery.addDirectory(later.path());
+  discovery.addDevices(devices());
+  const std::string file = discovery.generate();
+  EXPECT_EQ(value(file, "version"), "A1B2") << file;
+  EXPECT_EQ(value(file, "version", 1), "0005") << file;
 }
 
 TEST_F(DiscoveryAndSelection, FirstDeviceThatTellsDecidesWhenThePackageTakesEffect) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/hal/flash_device.hpp"
+#include "engine/xml/infix_to_prefix_parser.hpp"
 #include "engine/xml/task_xml_handler.hpp"
 #include "tests/support/hardware.hpp"
 
@@ -73,23 +74,74 @@ TEST(XmlBooleanExpression, SaysWhatIsMalformed) {
 }
 
 TEST(XmlBooleanExpression, HasElementsWithSomethingToFollow) {
-  const std::string yes = expr("eq", " lhs='' rhs=''>"), no = expr("ne", " lhs='' rhs=''>");
+  const std::string yes = expr("eq", " lhs='' rhs=''>"), no = expr("ne", " lhs='x' rhs='x'>");
   const Restriction restriction("<expr operator='AND'>" + no + "<expr-defer operator='OR'>" + no + yes +
                                 "</expr-defer></expr>");
   Xml::XmlBooleanExpression expression(*restriction);
   std::vector<bool> results;
-  const auto remember = [&](bool result) {
+  const auto remember = [&](const auto&, bool result) {
     results.push_back(result);
     return !result;
   };
   expression.setupEndExpressionHandler("expr-defer", remember);
   EXPECT_FALSE(expression.solve());
   EXPECT_EQ(results, std::vector<bool>{true}) << "also evaluated after a false expression";
+  std::string sides;
+  expression.setupEndExpressionHandler("ne", [&](const auto& element, bool) {
+    sides += element["lhs"];
+    return true;
+  });
+  EXPECT_FALSE(expression.solve());
+  EXPECT_EQ(sides, "xx") << "an operator's handler hears of each of its expressions";
+  expression.teardownEndExpressionHandler("expr-defer");
+  EXPECT_THROW(expression.solve(), Malformed);
+  expression.teardownExpressionHandler("ne");
+  EXPECT_THROW(expression.solve(), Malformed);
+  EXPECT_EQ(sides, "xxx");
 
   const Restriction endless("<expr operator='expr-defer'/>");
   Xml::XmlBooleanExpression refused(*endless);
   refused.setupEndExpressionHandler("expr-defer", remember);
   EXPECT_THROW(refused.solve(), Malformed);
+}
+
+TEST(InfixToPrefixParser, MakesExpressionsOfText) {
+  const auto in_short = [](const Xml::XmlHandlerElement& element, const auto& self) -> std::string {
+    std::string text = element["operator"] + "(" + element["lhs"];
+    if (element.hasAttribute("rhs")) text += "," + element["rhs"];
+    for (const auto& each : element.getElements()) text += self(each, self);
+    return text + ")";
+  };
+  const std::pair<const char*, const char*> cases[] = {
+      {"a eq b", "eq(a,b)"},
+      {" a lt 5 AND\tb ge 1 OR c ne d ", "AND(lt(a,5)OR(ge(b,1)ne(c,d)))"},
+      {"(a lt 5 AND b ge 1)OR c ne d", "OR(AND(lt(a,5)ge(b,1))ne(c,d))"},
+      {"NOT(NOT (a eq b)) AND c gt d", "AND(NOT(NOT(eq(a,b)))gt(c,d))"},
+  };
+  for (const auto& [text, expression] : cases)
+    EXPECT_EQ(in_short(Xml::InfixToPrefixParser::parse(text), in_short), expression) << text;
+  const Xml::XmlHandlerElement condition = Xml::InfixToPrefixParser::parse("10 gt 9 AND NOT (a eq b)");
+  EXPECT_TRUE(Xml::XmlBooleanExpression(condition).solve());
+
+  const std::pair<const char*, const char*> faults[] = {
+      {"", "Reach end of expression too early"},
+      {"(a eq b", "(/) mismatch"},
+      {"a eq b)", "(/) mismatch"},
+      {"a eq", "Missing token"},
+      {"a eq b AND", "Missing token"},
+      {"a", "Unknown token a"},
+      {"a eq b c", ""},
+      {"NOT a eq b", ""},
+  };
+  for (const auto& [text, problem] : faults) {
+    try {
+      Xml::InfixToPrefixParser::parse(text);
+      ADD_FAILURE() << text;
+    } catch (const Xml::InfixToPrefixParser::MalformedExpressionException& error) {
+      EXPECT_EQ(error.getMessage(), "Invalid/Malformed expression" + (*problem ? std::string("\n\t") + problem : ""))
+          << text;
+    }
+  }
 }
 
 TEST(XmlDeviceMatcher, LooksAtAttributesAndFirmware) {

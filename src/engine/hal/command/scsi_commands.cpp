@@ -45,7 +45,7 @@ constexpr BufferMode write_modes[] = {
 
 /// What READ BUFFER and WRITE BUFFER differ in.
 struct BufferCommand {
-  int operation;
+  std::uint8_t operation;
   EnTransferType direction;
   std::span<const BufferMode> modes;
   const char* unknown;
@@ -119,12 +119,18 @@ CDB StartStopUnit(bool immediate, bool start) { return CDB(EnTransferType::None,
 
 CDB TestUnitReady() { return CDB(EnTransferType::None, {}, 0x00, 0, 0, 0, 0, 0); }
 
-CDB GetSupportedWriteBufferModes(std::uint32_t allocationLength) {
+CDB ReportSupportedOpCodes(unsigned reportingOptions, bool rctd, std::uint8_t requestedOpCode,
+                           std::uint16_t requestedServiceAction, std::uint32_t allocationLength) {
+  CDB::require(reportingOptions <= 7, "Reporting option " + std::to_string(reportingOptions) + " must fit in 3 bits\n");
   CDB::require(allocationLength != 0, "Allocation length cannot be zero\n");
-  constexpr int report_supported_operation_codes = 0x0C, one_service_action = 2;
-  return CDB(EnTransferType::In, {0, allocationLength}, 0xA3, report_supported_operation_codes, one_service_action,
-             write_buffer.operation, 0, 1, allocationLength >> 24, allocationLength >> 16, allocationLength >> 8,
-             allocationLength, 0, 0);
+  return CDB(EnTransferType::In, {0, allocationLength}, 0xA3, 0x0C, rctd << 7 | reportingOptions, requestedOpCode,
+             requestedServiceAction >> 8, requestedServiceAction, allocationLength >> 24, allocationLength >> 16,
+             allocationLength >> 8, allocationLength, 0, 0);
+}
+
+CDB GetSupportedWriteBufferModes(std::uint32_t allocationLength) {
+  constexpr unsigned one_service_action = 2;
+  return ReportSupportedOpCodes(one_service_action, false, write_buffer.operation, 1, allocationLength);
 }
 
 std::vector<CDB> ReadBuffer(int mode, std::size_t size, std::size_t segmentSize) {

@@ -23,6 +23,10 @@ CDB RequestSense(std::size_t allocationLength, bool descriptorFormat);
 CDB StartStopUnit(bool immediate, bool start);
 CDB TestUnitReady();
 
+/// Asks which commands a drive takes: all, or with other options the one with that code and service action. `rctd` asks
+/// for their time limits too.
+CDB ReportSupportedOpCodes(unsigned reportingOptions, bool rctd, std::uint8_t requestedOpCode,
+                           std::uint16_t requestedServiceAction, std::uint32_t allocationLength);
 /// Asks whether and how a drive takes WRITE BUFFER.
 CDB GetSupportedWriteBufferModes(std::uint32_t allocationLength);
 

@@ -49,6 +49,7 @@ TEST(Commands, FormScsiBlocks) {
       {StartStopUnit(true, true), "1B 01 00 00 01 00", none, {}},
       {StartStopUnit(false, true), "1B 00 00 00 01 00", none, {}},
       {TestUnitReady(), "00 00 00 00 00 00", none, {}},
+      {ReportSupportedOpCodes(3, true, 0x9E, 0x1234, 512), "A3 0C 83 9E 12 34 00 00 02 00 00 00", in, {0, 512}},
       {GetSupportedWriteBufferModes(44), "A3 0C 02 3B 00 01 00 00 00 2C 00 00", in, {0, 44}},
       {ReadBuffer(0x02, 40000)[1], "3C 02 00 00 80 00 00 1C 40 00", in, {32768, 7232}},
       {WriteBuffer(0x05, 100000, 0)[0], "3B 05 00 00 00 00 01 86 A0 00", out, {0, 100000}},
@@ -66,6 +67,14 @@ TEST(Commands, FormAtaBlocks) {
       {ATAIdentifyDevice(), "85 08 0E 00 00 00 01 00 00 00 00 00 00 00 EC 00", in, {0, 512}},
       {ATAReadLogExt(0x30, 0x0102, 1), "85 09 0E 00 00 00 01 00 30 01 02 00 00 00 2F 00", in, {0, 512}},
       {ATASMARTReadLog(0xE0, 0, 2), "85 08 0E 00 D5 00 02 00 E0 00 4F 00 C2 00 B0 00", in, {0, 1024}},
+      {ATAPassThrough16({0x102, 0x304, 0x60504030201, 0x25, true}, AtaProtocol::udma_in, true, {0, 0x304 * 512}),
+       "85 15 0E 01 02 03 04 04 01 05 02 06 03 00 25 00",
+       in,
+       {0, 0x304 * 512}},
+      {ATAPassThrough16({.count = 7, .command = 0x35}, AtaProtocol::udma_out, false, {9, 8}),
+       "85 16 02 00 00 00 07 00 00 00 00 00 00 00 35 00",
+       out,
+       {9, 8}},
       {ATADeviceReset(), "85 06 00 00 00 00 00 00 00 00 00 00 00 00 08 00", none, {}},
       {ATADownloadMicrocode(0x0E, 200)[0], "85 0A 06 00 0E 00 40 00 00 00 00 00 00 00 92 00", out, {0, 32768}},
       {ATADownloadMicrocode(0x0E, 200)[3], "85 0A 06 00 0E 00 08 00 00 00 C0 00 00 00 92 00", out, {98304, 4096}},
@@ -102,6 +111,15 @@ TEST(Commands, SendLongImagesOnceAndWhole) {
   }
 }
 
+void expect_refusal(const std::function<void()>& make, const char* reason) {
+  try {
+    make();
+    ADD_FAILURE() << "accepted: " << reason;
+  } catch (const CDB::InvalidCDBParametersException& refusal) {
+    EXPECT_NE(std::string(refusal.what()).find(reason), std::string::npos) << refusal.what();
+  }
+}
+
 TEST(Commands, RefuseWhatTheirFieldsCantHold) {
   const struct {
     std::function<void()> make;
@@ -114,6 +132,8 @@ TEST(Commands, RefuseWhatTheirFieldsCantHold) {
       {[] { ModeSense10(0x10000, 0, 0, PC_CURRENT, true, false); }, "Mode Sense 10 data size must fit in 16 bits"},
       {[] { ModeSense10(24, 64, 0, PC_CURRENT, true, false); }, "Mode Sense 10 page code must fit in 6 bits"},
       {[] { RequestSense(256, false); }, "Request Sense data size must fit in 8 bits"},
+      {[] { ReportSupportedOpCodes(8, false, 0, 0, 44); }, "Reporting option 8 must fit in 3 bits"},
+      {[] { GetSupportedWriteBufferModes(0); }, "Allocation length cannot be zero"},
       {[] { ReadBuffer(0x0A, 32768 + 512); }, "Offset for mode 10 must be 0\nSize for mode 10 must fit in 24 bits"},
       {[] { WriteBuffer(0x06, 512, 0); }, "Unknown WriteBuffer mode 6"},
       {[] { WriteBuffer(0x05, 0x1000000, 0); }, "Size for mode 5 must fit in 24 bits"},
@@ -138,14 +158,31 @@ TEST(Commands, RefuseWhatTheirFieldsCantHold) {
       {[] { ATADownloadMicrocode(0x05, 1); }, "Unsupported DownloadMicrocode mode 0x5"},
       {[] { ATADownloadMicrocode(0x0E, 1, 0); }, "Default segment size in blocks must be non-zero"},
   };
-  for (const auto& [make, reason] : cases) {
-    try {
-      make();
-      ADD_FAILURE() << "accepted: " << reason;
-    } catch (const CDB::InvalidCDBParametersException& refusal) {
-      EXPECT_NE(std::string(refusal.what()).find(reason), std::string::npos) << refusal.what();
-    }
-  }
+  for (const auto& [make, reason] : cases) expect_refusal(make, reason);
+}
+
+TEST(Commands, RefuseWhatNoAtaCommandCanSay) {
+  using enum AtaProtocol;
+  const struct {
+    AtaRegisters ata;
+    AtaProtocol protocol;
+    bool in_blocks;
+    std::size_t size;
+    const char* reason;
+  } cases[] = {
+      {{}, AtaProtocol(6), false, 0, "Unrecognized eProtocol value"},
+      {{}, none, false, 1, "Non-zero byte count with protocol that does not transfer data"},
+      {{}, pio_in, false, 0, "Zero byte count with protocol that transfers data"},
+      {{.feature = 256}, pio_in, true, 512, "Feature value out of range for a 28b ATA command"},
+      {{.count = 256}, pio_in, true, 512 * 256, "Count value out of range for a 28b ATA command"},
+      {{.lba = 1 << 24}, pio_in, true, 512, "LBA value out of range for a 28b ATA command"},
+      {{.lba = 1ull << 48, .extended = true}, pio_in, true, 512, "LBA value out of range for a 48b ATA command"},
+      {{}, udma_out, true, 513, "byte count not an integral number of 512-byte blocks"},
+      {{.count = 2}, udma_in, true, 512, "byte count less than value calculated from block count"},
+      {{.count = 2}, pio_out, false, 1, "Byte count parameter must be greater than or equal to count parameter"},
+  };
+  for (const auto& each : cases)
+    expect_refusal([&] { ATAPassThrough16(each.ata, each.protocol, each.in_blocks, {0, each.size}); }, each.reason);
 }
 
 TEST(Commands, NeverReachBeyondTheCallersData) {
