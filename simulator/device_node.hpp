@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <functional>
+#include <map>
+#include <string>
 
 #include "host/host.hpp"
 #include "simulator/kestro_array.hpp"
@@ -27,8 +29,9 @@ std::string sis_entry(const KestroArray& controller);
 /// The lines by which drivers' entries say which controller it is.
 std::string identifiers_in_entry(const KestroArray& controller);
 
-/// The health driver's node on a machine whose BIOS boots it from this controller.
-Control health_node(const KestroArray& controller, std::uint8_t slot, Traffic& traffic);
+/// The health driver's node on a machine whose BIOS boots it from this controller. The variables have their names.
+using Variables = std::map<std::string, Bytes, std::less<>>;
+Control health_node(const KestroArray& controller, Variables& variables, Traffic& traffic);
 
 /// A node of the block layer: SCSI commands in its own form, to this device only.
 Control block_scsi_node(Device& device, Traffic& traffic);

@@ -23,6 +23,8 @@ int pass_through(KestroArray& controller, const host::Record& parameter, Traffic
   const host::Bytes data = buffer_at(parameter, offsetof(PassThrough, dataAddress));
   auto record = record_at<PassThrough>(parameter.bytes);
   if (parameter.bytes.size() != sizeof record || !moves(record, data.size())) return EINVAL;
+  if (record.command.type & 7)  // a message
+    return ioctl_error(traffic.pass(controller, record_at<be32>(record.command.cdb), {}));
   const Delivery delivery = deliver(controller, record.command, data, traffic);
   write(parameter, record);
   switch (delivery) {
@@ -54,6 +56,7 @@ Control legacy_raid_node(KestroArray& controller, Traffic& traffic) {
         return answer(
             bytes_of(Legacy_PciInfo{.bus = 0x0B, .boardId = pci.subsystem_device * 0x10000u + pci.subsystem_vendor}));
       }
+      case LegacyIoctl::register_new_disks:
       case LegacyIoctl::reset: return answer({});
     }
     return ENOTTY;

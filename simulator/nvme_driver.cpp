@@ -29,6 +29,7 @@ bool NvmeDriver::answers(const host::ManagementSignature& signature) const {
 }
 
 int NvmeDriver::call(std::uint64_t callback, const std::vector<host::Record>& parameters) {
+  if (callback == 17) return 0;  // it keeps no log
   if (callback != 16) return unknown_callback;
   write(parameters[0], le32{static_cast<std::uint32_t>(adapters_.size())});
   Nvme_AdapterList list{};

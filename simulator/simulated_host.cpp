@@ -136,8 +136,12 @@ void SimulatedHost::add(const std::string& line) {
 std::unique_ptr<Device> SimulatedHost::make(Declaration& declaration) {
   if (declaration.kind() == "controller") {
     auto controller = std::make_unique<KestroArray>(declaration, ++slots_);
-    if (declaration.choose<bool>("boots", {{"no", false}, {"yes", true}}))
-      nodes_[CROM_DEVICE] = health_node(*controller, slots_, traffic);
+    if (declaration.choose<bool>("boots", {{"no", false}, {"yes", true}})) {
+      const KestroArray::PciIdentity& pci = controller->pci();
+      variables[std::string(boot_records)] = bytes_of(
+          BootRecord{.subsystemId = pci.subsystem_vendor * 0x10000u + pci.subsystem_device, .slot = slots_, .used = 1});
+      nodes_[CROM_DEVICE] = health_node(*controller, variables, traffic);
+    }
     const std::string driver = declaration.get("driver", "native");
     const auto list = [&](const std::string& name, const std::string& node, const std::string& end_of_node) {
       const std::string number = add_node(node, legacy_raid_node(*controller, traffic), end_of_node);
@@ -301,6 +305,27 @@ std::optional<std::string> SimulatedHost::do_read_entry(const std::string& path,
   const auto entry = entries.find(path);
   if (traffic.ended() || entry == entries.end()) return std::nullopt;
   return entry->second().substr(0, limit);
+}
+
+int SimulatedHost::do_write_entry(const std::string& path, host::ConstBytes content) {
+  const auto entry = entries.find(path);
+  if (traffic.ended() || entry == entries.end()) return ENOENT;
+  entry->second = [text = std::string(content.begin(), content.end())] { return text; };
+  return 0;
+}
+
+int SimulatedHost::do_remove_entry(const std::string& path) {
+  return !traffic.ended() && entries.erase(path) != 0 ? 0 : ENOENT;
+}
+
+std::optional<std::string> SimulatedHost::do_read_memory(std::uint64_t address, std::size_t length) {
+  const auto next = memory.upper_bound(address);
+  if (traffic.ended() || next == memory.begin()) return std::nullopt;
+  const auto& [begin, content] = *std::prev(next);
+  if (address - begin >= content.size()) return std::nullopt;
+  std::string bytes = content.substr(address - begin, length);
+  bytes.resize(length);
+  return bytes;
 }
 
 std::vector<std::string> SimulatedHost::list_entries(const std::string& path) {

@@ -16,6 +16,7 @@
 #include "simulator/megaraid_driver.hpp"
 #include "simulator/native_raid_driver.hpp"
 #include "simulator/nvme_driver.hpp"
+#include "simulator/smbios.hpp"
 #include "simulator/traffic.hpp"
 
 namespace simulator {
@@ -39,7 +40,14 @@ class SimulatedHost : public host::Host {
   }
 
   /// What stands under /proc, /sys and /dev, by its path. A test can add entries and change them.
-  std::map<std::string, std::function<std::string()>> entries;
+  std::map<std::string, std::function<std::string()>> entries = {
+      {"/dev/char/mem/smbios", [this] { return smbios_block(smbios_table(slots_)); }}};
+
+  /// Those that the machine's BIOS keeps, when it has one. What a machine with UEFI keeps stands among the entries.
+  Variables variables;
+
+  /// What stands in physical memory, by the address at which it begins.
+  std::map<std::uint64_t, std::string> memory;
 
   /// The symbolic links among the device nodes. A test can let them lead elsewhere.
   std::map<std::string, host::Link> links;
@@ -66,6 +74,9 @@ class SimulatedHost : public host::Host {
   host::Opened<host::DeviceNode> do_open_node(const std::string& path, host::Access access) override;
   host::Opened<host::ManagementSession> do_open_session(const host::ManagementSignature& signature) override;
   std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
+  int do_write_entry(const std::string& path, host::ConstBytes content) override;
+  int do_remove_entry(const std::string& path) override;
+  std::optional<std::string> do_read_memory(std::uint64_t address, std::size_t length) override;
   host::ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
                            host::AtLimit at_limit) override;
   void do_sleep(std::chrono::milliseconds time) override;

@@ -9,6 +9,7 @@ enum class LegacyIoctl : unsigned long {
   pass_through = 0xC058420B,
   large_pass_through = 0xC0604212,
   reset = 0x42170,  ///< the first byte says how
+  register_new_disks = 0x420E,
 };
 
 struct Legacy_PciInfo {

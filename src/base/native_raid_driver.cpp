@@ -1,6 +1,7 @@
 #include "base/native_raid_driver.hpp"
 
 #include <algorithm>
+#include <cerrno>
 #include <mutex>
 
 #include "base/driver_record.hpp"
@@ -53,13 +54,13 @@ unsigned Interface::SysMod::Discovery::EnumerateStorageAdaptersViaNativeDriver(
 
 namespace Core::SysMod {
 
-bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
-                                               SCSIRequest& request) {
+NativeStatus NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const LunAddress& lun,
+                                                       std::string_view driver, SCSIRequest& request) {
   constexpr std::int32_t too_long = 0x0BAD0006;
   request.clear();
   if (request.data.size() > 0xFFFF) {
     request.lowLevelStatus = too_long;
-    return false;
+    return {.error = too_long};
   }
 
   Native_PassThrough packet{.command = Ciss_Command::of(lun, request),
@@ -69,26 +70,28 @@ bool NativeCommandHandler::SendPassthruCommand(std::uint8_t controller, const Lu
 
   const std::lock_guard lock(one_command_at_a_time);
   const auto session = open(driver);
-  if (!session) return false;
+  if (!session) return {.error = ENODEV};
   le32 number = controller;
   le32 result;
   const int error = invoke(*session, NativeCallback::pass_through,
                            {driver_record(number), std::move(packet_record), driver_record(result)});
-  request.lowLevelStatus = error != 0 ? error : static_cast<std::int32_t>(result.value());
-  if (request.lowLevelStatus != 0) return false;
-
-  packet.command.report(request);
-  return true;
+  const NativeStatus status{error, static_cast<std::int32_t>(result.value())};
+  if (status)
+    packet.command.report(request);
+  else
+    request.lowLevelStatus = error != 0 ? error : status.result;
+  return status;
 }
 
-bool NativeCommandHandler::SendRegNewDisk(int controller, std::string_view driver) {
+NativeStatus NativeCommandHandler::SendRegNewDisk(int controller, std::string_view driver) {
   const std::lock_guard lock(one_command_at_a_time);
   const auto session = open(driver);
-  if (!session) return false;
+  if (!session) return {.error = ENODEV};
   le32 number = static_cast<std::uint32_t>(controller);
   le32 result;
-  return invoke(*session, NativeCallback::register_new_disks, {driver_record(number), driver_record(result)}) == 0 &&
-         result == 0;
+  const int error =
+      invoke(*session, NativeCallback::register_new_disks, {driver_record(number), driver_record(result)});
+  return {error, static_cast<std::int32_t>(result.value())};
 }
 
 }  // namespace Core::SysMod

@@ -58,16 +58,24 @@ unsigned EnumerateStorageAdaptersViaNativeDriver(const host::ManagementSignature
 
 namespace Core::SysMod {
 
+/// What became of a call to a native driver. It is true when all went well.
+struct NativeStatus {
+  int error = 0;            ///< of the management interface, or why nothing was sent
+  std::int32_t result = 0;  ///< of the driver
+
+  explicit operator bool() const { return error == 0 && result == 0; }
+};
+
 /// Sends commands through a native driver, named "nqnka" or "npqi". One command of the process runs at a time.
 class NativeCommandHandler {
  public:
   /// Whether the command reached the device. What became of it stands in the request; so does why it wasn't sent, as
   /// far as that is known. At most 65535 bytes of data.
-  static bool SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
-                                  Interface::SysMod::Command::SCSIRequest& request);
+  static NativeStatus SendPassthruCommand(std::uint8_t controller, const LunAddress& lun, std::string_view driver,
+                                          Interface::SysMod::Command::SCSIRequest& request);
 
   /// Asks the driver to register newly attached disks.
-  static bool SendRegNewDisk(int controller, std::string_view driver);
+  static NativeStatus SendRegNewDisk(int controller, std::string_view driver);
 };
 
 }  // namespace Core::SysMod

@@ -76,6 +76,17 @@ std::optional<std::string> EsxiHost::do_read_entry(const std::string& path, std:
   return text;
 }
 
+int EsxiHost::do_write_entry(const std::string& path, ConstBytes content) {
+  const File file(path, O_WRONLY);
+  return file.descriptor() < 0 ? errno : file.write_at_once(content.data(), content.size());
+}
+
+int EsxiHost::do_remove_entry(const std::string& path) { return ::unlink(path.c_str()) == 0 ? 0 : errno; }
+
+std::optional<std::string> EsxiHost::do_read_memory(std::uint64_t address, std::size_t length) {
+  return File("/dev/mem", O_RDONLY).mapped(address, length);
+}
+
 std::vector<std::string> EsxiHost::list_entries(const std::string& path) {
   std::vector<std::string> names;
   std::error_code error;

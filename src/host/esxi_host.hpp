@@ -19,6 +19,9 @@ class EsxiHost : public Host {
   Opened<DeviceNode> do_open_node(const std::string& path, Access access) override;
   Opened<ManagementSession> do_open_session(const ManagementSignature& signature) override;
   std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) override;
+  int do_write_entry(const std::string& path, ConstBytes content) override;
+  int do_remove_entry(const std::string& path) override;
+  std::optional<std::string> do_read_memory(std::uint64_t address, std::size_t length) override;
   ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
                      AtLimit at_limit) override;
   void do_sleep(std::chrono::milliseconds time) override;

@@ -2,11 +2,14 @@
 #pragma once
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstddef>
+#include <cstdint>
+#include <optional>
 #include <string>
 
 namespace host {
@@ -38,6 +41,27 @@ class File {
         return false;
     }
     return true;
+  }
+
+  /// Returns 0 or an error number.
+  int write_at_once(const void* bytes, std::size_t length) const {
+    ssize_t count;
+    do count = ::write(descriptor_, bytes, length);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) return errno;
+    return static_cast<std::size_t>(count) == length ? 0 : EIO;
+  }
+
+  /// What stands at the offset, for files whose content can be seen only in memory; none when it can't be mapped.
+  /// Nothing is there behind the end of a file: who looks ends the program.
+  std::optional<std::string> mapped(std::uint64_t offset, std::size_t length) const {
+    const std::size_t before = offset % static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE));
+    const std::size_t whole = before + length;
+    void* const place = ::mmap(nullptr, whole, PROT_READ, MAP_SHARED, descriptor_, static_cast<off_t>(offset - before));
+    if (place == MAP_FAILED) return std::nullopt;
+    std::string bytes(static_cast<const char*>(place) + before, length);
+    ::munmap(place, whole);
+    return bytes;
   }
 
  private:

@@ -166,6 +166,23 @@ class Host {
     return watched(path, {}, [&] { return do_read_entry(path, limit); });
   }
 
+  /// Gives an entry that is there another content, whole and by a single write: for a variable of the firmware there is
+  /// no half of one. Returns 0 or an error number.
+  [[nodiscard]] int write_entry(const std::string& path, ConstBytes content) {
+    return watched(path, {}, [&] { return do_write_entry(path, content); });
+  }
+
+  /// Returns 0 or an error number.
+  [[nodiscard]] int remove_entry(const std::string& path) {
+    return watched(path, {}, [&] { return do_remove_entry(path); });
+  }
+
+  /// The bytes that stand in physical memory, where the machine's firmware leaves its tables; none when they can't all
+  /// be read.
+  std::optional<std::string> read_memory(std::uint64_t address, std::size_t length) {
+    return watched("", {}, [&] { return do_read_memory(address, length); });
+  }
+
   /// The names in a directory, in alphabetical order, without "." and ".."; none when it can't be read.
   virtual std::vector<std::string> list_entries(const std::string& path) = 0;
 
@@ -194,6 +211,9 @@ class Host {
   virtual Opened<DeviceNode> do_open_node(const std::string& path, Access access) = 0;
   virtual Opened<ManagementSession> do_open_session(const ManagementSignature& signature) = 0;
   virtual std::optional<std::string> do_read_entry(const std::string& path, std::size_t limit) = 0;
+  virtual int do_write_entry(const std::string& path, ConstBytes content) = 0;
+  virtual int do_remove_entry(const std::string& path) = 0;
+  virtual std::optional<std::string> do_read_memory(std::uint64_t address, std::size_t length) = 0;
   virtual ChildResult do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
                              AtLimit at_limit) = 0;
   virtual void do_sleep(std::chrono::milliseconds time) = 0;

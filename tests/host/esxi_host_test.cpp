@@ -7,8 +7,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <fstream>
 #include <thread>
 
+#include "host/file.hpp"
 #include "host/health_library.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -119,6 +121,28 @@ TEST(EsxiHost, ReadsEntriesUpToALimit) {
   EXPECT_EQ(esxi.read_entry("/proc", 4), std::nullopt);
   EXPECT_EQ(esxi.list_entries("/proc/self/task").size(), 1u);
   EXPECT_TRUE(esxi.list_entries("/proc/no-such-entry").empty());
+}
+
+TEST(EsxiHost, WritesEntriesThatAreThere) {
+  host::EsxiHost esxi;
+  const TemporaryFolder folder;
+  const std::string file = folder / "entry";
+  const std::uint8_t content[] = {'n', 'e', 'w'};
+  EXPECT_EQ(esxi.write_entry(file, content), ENOENT);
+  std::ofstream(file) << "old";
+  EXPECT_EQ(esxi.write_entry(file, content), 0);
+  EXPECT_EQ(esxi.read_entry(file), "new");
+  EXPECT_EQ(esxi.write_entry("/dev/full", content), ENOSPC);
+  EXPECT_EQ(esxi.remove_entry(file), 0);
+  EXPECT_EQ(esxi.remove_entry(file), ENOENT);
+}
+
+TEST(EsxiHost, SeesMemoryFromAnyAddressOn) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "memory";
+  std::ofstream(file) << std::string(10000, '-') << "table" << std::string(10000, '-');
+  EXPECT_EQ(host::File(file, O_RDONLY).mapped(10000, 5), "table");
+  EXPECT_EQ(host::File(folder / "none", O_RDONLY).mapped(10000, 5), std::nullopt);
 }
 
 using End = host::ChildResult::End;

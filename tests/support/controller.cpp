@@ -15,7 +15,7 @@ void run(std::span<const std::uint8_t> block, EnTransferType type, std::span<std
   request.cdb = block;
   request.data = data;
   request.sense = sense;
-  result.sent = Core::SysMod::NativeCommandHandler::SendPassthruCommand(0, lun, "nqnka", request);
+  result.sent = bool(Core::SysMod::NativeCommandHandler::SendPassthruCommand(0, lun, "nqnka", request));
   result.good = result.sent && request.good();
   result.status = request.scsiStatus;
   result.sense = SenseData::parse(request.sense.first(request.senseLength));

@@ -42,7 +42,16 @@ class Phy : public AttachedDevice {
   std::shared_ptr<Core::Device> owner() const override { return pParent(); }
 };
 
-/// A slot of the machine itself, by the name that the machine gives it.
+/// The machine itself, by the name of the product.
+class Server : public AttachedDevice {
+ public:
+  explicit Server(const std::string& product) : AttachedDevice(names::ATTR_VALUE_TYPE_SERVER, "SERVER", product) {}
+
+ private:
+  std::shared_ptr<Core::Device> owner() const override { return nullptr; }
+};
+
+/// One of its slots, by the name that it gives it.
 class Slot : public AttachedDevice {
  public:
   explicit Slot(const std::string& designation) : AttachedDevice(names::ATTR_VALUE_TYPE_SLOT, "Slot", designation) {}

@@ -1,46 +1,71 @@
 #include "storage/system/boot_records.hpp"
 
-#include "base/driver_record.hpp"
-#include "base/health_driver.hpp"
-#include "host/host.hpp"
+#include <algorithm>
 
-namespace Interface::SysMod::System {
+#include "base/health_driver.hpp"
+#include "storage/system/firmware_variables.hpp"
+
+namespace Core::SysMod::BootUtils {
 
 namespace {
 
-bool IsUEFISystemBIOS() {
-  constexpr std::size_t nothing = 0;  // it only has to be there
-  return host::machine().read_entry("/proc/efi/systab", nothing) ||
-         host::machine().read_entry("/sys/firmware/efi/systab", nothing);
-}
+using Interface::SysMod::System::ReadLegacyEV;
+using Interface::SysMod::System::WriteLegacyEV;
+using Records = std::vector<std::uint8_t>;
 
-/// Null where there are none.
-std::unique_ptr<host::DeviceNode> open_variables() {
-  if (IsUEFISystemBIOS()) return nullptr;
-  return host::machine().open_node(CROM_DEVICE, host::Access::read_write).item;
+constexpr std::size_t size = sizeof(BootRecord);
+constexpr std::uint32_t always_second = 0x0E11FFFF;  ///< a board that stands for no controller
+
+std::optional<std::size_t> find(const Records& records, std::uint8_t slot, std::uint32_t subsystemId) {
+  for (std::size_t i = 0; i < records.size() / size; ++i) {
+    const auto record = record_at<BootRecord>(records, i * size);
+    if (record.slot == slot && record.subsystemId == subsystemId) return i;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
 
-bool IsLegacyEVSupported() { return open_variables() != nullptr; }
-
-std::optional<std::vector<std::uint8_t>> ReadLegacyEV(std::string_view name) {
-  const auto variables = open_variables();
-  EV_IOCTL_STRUCT variable{.length = sizeof variable.data};
-  name.copy(variable.name, sizeof variable.name - 1);
-  if (!variables || variables->control(read_variable, driver_record(variable)) != 0) return std::nullopt;
-  return std::vector(std::begin(variable.data), std::end(variable.data));
+std::optional<bool> IsBootController(std::uint8_t slot, std::uint32_t subsystemId) {
+  const auto records = ReadLegacyEV(boot_records);
+  if (!records) return std::nullopt;
+  return find(*records, slot, subsystemId) == 0;
 }
 
-}  // namespace Interface::SysMod::System
+std::optional<std::size_t> GetIndexInBootRecord(std::uint8_t slot, std::uint32_t subsystemId) {
+  return find(ReadLegacyEV(boot_records).value_or(Records()), slot, subsystemId);
+}
 
-namespace Core::SysMod::BootUtils {
+bool SetBootController(std::uint8_t slot, std::uint32_t subsystemId) {
+  auto records = ReadLegacyEV(boot_records).value_or(Records());
+  const auto index = find(records, slot, subsystemId);
+  if (!index || *index == 0) return index.has_value();
+  const bool keeps_second = *index > 1 && record_at<BootRecord>(records, size).subsystemId == always_second;
+  const auto place = [&](std::size_t i) { return records.begin() + static_cast<std::ptrdiff_t>(i * size); };
+  std::rotate(place(0), place(*index), place(*index + 1));
+  if (keeps_second) std::swap_ranges(place(1), place(2), place(2));
+  return WriteLegacyEV(boot_records, records);
+}
 
-std::optional<bool> IsBootController(std::uint8_t slot, std::uint32_t subsystemId) {
-  const auto records = Interface::SysMod::System::ReadLegacyEV(boot_records);
+std::optional<std::size_t> AddControllerToBootRecords(std::uint32_t subsystemId, std::uint8_t slot, std::uint8_t first,
+                                                      std::uint8_t second) {
+  auto records = ReadLegacyEV(boot_records);
   if (!records) return std::nullopt;
-  const auto first = record_at<BootRecord>(*records);
-  return first.slot == slot && first.subsystemId == subsystemId;
+  const bool unused = records->size() == sizeof EV_IOCTL_STRUCT::data &&
+                      std::ranges::all_of(*records, [](std::uint8_t byte) { return byte == 0; });
+  const std::size_t index = unused ? 0 : records->size() / size;
+  records->resize(index * size);
+  const auto record = bytes_of(BootRecord{subsystemId, slot, {first, second}, 1});
+  records->insert(records->end(), record.begin(), record.end());
+  return WriteLegacyEV(boot_records, *records) ? std::optional(index) : std::nullopt;
+}
+
+bool DeleteLastRecord() {
+  auto records = ReadLegacyEV(boot_records).value_or(Records());
+  if (records.size() < size) return false;
+  const std::size_t last = records.size() / size - 1;
+  std::fill_n(records.begin() + static_cast<std::ptrdiff_t>(last * size), size, std::uint8_t{});
+  return WriteLegacyEV(boot_records, records);
 }
 
 }  // namespace Core::SysMod::BootUtils

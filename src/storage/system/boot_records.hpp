@@ -1,24 +1,28 @@
-// What the machine's firmware tells of itself: a BIOS does, by variables that the health driver reads.
+// The RAID controllers as the machine's BIOS lists them: it boots from the first. Without the list nothing is known and
+// nothing is written.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <string_view>
-#include <vector>
-
-namespace Interface::SysMod::System {
-
-/// Whether the variables can be asked for. On a machine with UEFI they can't.
-bool IsLegacyEVSupported();
-
-/// A variable's first 256 bytes, with zeros behind its end; none when it can't be read.
-std::optional<std::vector<std::uint8_t>> ReadLegacyEV(std::string_view name);
-
-}  // namespace Interface::SysMod::System
 
 namespace Core::SysMod::BootUtils {
 
 /// Whether the machine boots from the RAID controller with this place and board; none when it can't be told.
 std::optional<bool> IsBootController(std::uint8_t slot, std::uint32_t subsystemId);
+
+/// The controller's place in the list; none when it isn't there.
+std::optional<std::size_t> GetIndexInBootRecord(std::uint8_t slot, std::uint32_t subsystemId);
+
+/// Has the machine boot from a controller of the list. The others keep their order behind it.
+bool SetBootController(std::uint8_t slot, std::uint32_t subsystemId);
+
+/// Adds a controller to the end of the list, with two bytes that only the BIOS knows. Returns its place; none when
+/// there is no room or the list couldn't be written.
+std::optional<std::size_t> AddControllerToBootRecords(std::uint32_t subsystemId, std::uint8_t slot, std::uint8_t first,
+                                                      std::uint8_t second);
+
+/// Empties the last record. Its place stays.
+bool DeleteLastRecord();
 
 }  // namespace Core::SysMod::BootUtils

@@ -1,6 +1,7 @@
 #include "storage/system/ciss_pass_through.hpp"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
@@ -30,11 +31,17 @@ int send(OpenDeviceNode& node, LegacyIoctl request_number, PassThrough record, S
   return error;
 }
 
-int send_to_legacy_driver(OpenDeviceNode& node, const LunAddress& lun, SCSIRequest& request) {
+constexpr std::uint8_t message = 1;  ///< in the type of a command
+
+Ciss_Command command_of(const LunAddress& lun, const SCSIRequest& request) {
   Ciss_Command command = Ciss_Command::of(lun, request);
   command.timeout = static_cast<std::uint16_t>(std::clamp(request.timeout, shortest_timeout, longest_timeout));
-  const bool message = command.type & 7;
-  if (message) command.type = Ciss_Command::no_data;  // this driver takes messages another way
+  return command;
+}
+
+int send_to_legacy_driver(OpenDeviceNode& node, const LunAddress& lun, SCSIRequest& request) {
+  Ciss_Command command = command_of(lun, request);
+  if (command.type & message) command.type = Ciss_Command::no_data;  // this driver takes messages another way
 
   const std::size_t length = request.data.size();
   if (length <= longest_ordinary_transfer)
@@ -57,6 +64,17 @@ int SendCISSPassthruCommand(OpenDeviceNode& node, const LunAddress& lun, SCSIReq
     DebugLogger::LogDataBuffer(DebugLogger::csmi, request.data);
   request.lowLevelStatus = error;
   EndLogPTSCSICommand(error == 0, request);
+  return error;
+}
+
+int SendCISSPassthruMessage(OpenDeviceNode& node, const LunAddress& lun, SCSIRequest& request) {
+  if (node.block_scsi()) return EPROTONOSUPPORT;
+  std::uint8_t unread = 0;
+  request.data = {&unread, 1};
+  Legacy_PassThrough record{.command = command_of(lun, request), .dataLength = 1};
+  record.command.type |= message;
+  const int error = send(node, LegacyIoctl::pass_through, record, request);
+  request.data = {};
   return error;
 }
 

@@ -10,4 +10,8 @@ namespace Core::SysMod {
 int SendCISSPassthruCommand(OpenDeviceNode& node, const LunAddress& lun,
                             Interface::SysMod::Command::SCSIRequest& request);
 
+/// The same for a message to a device, to the task that it has at hand for example. It carries no data.
+int SendCISSPassthruMessage(OpenDeviceNode& node, const LunAddress& lun,
+                            Interface::SysMod::Command::SCSIRequest& request);
+
 }  // namespace Core::SysMod

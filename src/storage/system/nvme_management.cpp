@@ -1,5 +1,6 @@
 #include "storage/system/nvme_management.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <limits>
 
@@ -22,6 +23,16 @@ constexpr std::uint32_t version = 0x01000000;
 constexpr host::ManagementSignature globalSignature{version, "nvmeMgmt", "VMware", driver_callbacks};
 
 constexpr std::uint8_t no_namespace_selected = 0xFF;
+constexpr std::uint32_t all_namespaces = 0xFFFFFFFF;
+constexpr std::uint64_t two_seconds = 2'000'000;
+
+/// The driver selects the namespace by its last byte: a larger number would reach another one.
+int send_to_namespace(host::ManagementSession& adapter, std::uint32_t namespaceId, Nvme_PassThrough block) {
+  if (namespaceId == 0 || (namespaceId >= no_namespace_selected && namespaceId != all_namespaces)) return -EINVAL;
+  block.namespaceId = namespaceId;
+  block.namespaceSelector = static_cast<std::uint8_t>(namespaceId);
+  return Nvme_AdminPassthru(adapter, block);
+}
 
 }  // namespace
 
@@ -58,6 +69,53 @@ int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, st
                          .dword10 = controller,
                          .namespaceSelector = no_namespace_selected,
                          .fromDevice = 1,
-                         .timeout = 2'000'000};
+                         .timeout = two_seconds};
   return Nvme_AdminPassthru(adapter, block, data);
+}
+
+int Nvme_SetLogLevel(std::uint32_t first, std::uint32_t second) {
+  const auto [session, error] = host::machine().open_session(globalSignature);
+  le32 values[] = {first, second};
+  return session ? session->invoke(17, {driver_record(values[0]), driver_record(values[1])}) : error;
+}
+
+int Nvme_FWFindSlot(host::ManagementSession& adapter, int& slot) {
+  struct {
+    std::uint8_t unread[8];
+    char versions[7][8];
+    std::uint8_t reserved[448];
+  } log{};
+  constexpr std::uint32_t firmware_slots = 3, words = sizeof log / 4;
+  Nvme_PassThrough block{.opcode = 0x02,
+                         .namespaceId = all_namespaces,
+                         .dword10 = firmware_slots | (words - 1) << 16,
+                         .namespaceSelector = no_namespace_selected,
+                         .fromDevice = 1,
+                         .timeout = two_seconds};
+  if (Nvme_AdminPassthru(adapter, block, driver_record(log).bytes) != 0) return -EIO;
+  const auto* const empty = std::ranges::find_if(log.versions, [](const auto& version) { return version[0] == '\0'; });
+  if (empty == std::end(log.versions)) return -EINVAL;
+  slot = static_cast<int>(empty - log.versions) + 1;
+  return 0;
+}
+
+int Nvme_FormatNvm(host::ManagementSession& adapter, std::uint32_t namespaceId, const Nvme_Format& format) {
+  if (format.blockFormat > 15 || format.metadata > 1 || format.protection > 7 || format.protectionLocation > 1 ||
+      format.secureErase > 7)
+    return -EINVAL;
+  return send_to_namespace(adapter, namespaceId,
+                           {.opcode = 0x80,
+                            .dword10 = format.blockFormat | format.metadata << 4 | format.protection << 5 |
+                                       format.protectionLocation << 8 | format.secureErase << 9,
+                            .timeout = 1'800'000'000});
+}
+
+int Nvme_CreateNamespace_IDT(host::ManagementSession& adapter, std::uint32_t namespaceId, std::uint32_t first,
+                             std::uint32_t second) {
+  return send_to_namespace(adapter, namespaceId,
+                           {.opcode = 0xC1, .dword12 = 3, .dword13 = first, .dword14 = second, .timeout = two_seconds});
+}
+
+int Nvme_DeleteNamespace_IDT(host::ManagementSession& adapter, std::uint32_t namespaceId) {
+  return send_to_namespace(adapter, namespaceId, {.opcode = 0xC1, .dword12 = 2, .timeout = two_seconds});
 }

@@ -27,3 +27,27 @@ int Nvme_AdminPassthru(host::ManagementSession& adapter, Nvme_PassThrough& block
 
 /// Asks for the data of a namespace, or of the controller when the number is negative.
 int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, std::span<std::uint8_t, 4096> data);
+
+/// How much the driver writes into its log.
+int Nvme_SetLogLevel(std::uint32_t first, std::uint32_t second);
+
+/// Looks for the first of the seven slots that holds no firmware. -EIO: the drive didn't tell; -EINVAL: there is none.
+int Nvme_FWFindSlot(host::ManagementSession& adapter, int& slot);
+
+// These destroy what a namespace holds. A number that names none, or doesn't fit its field, is refused with -EINVAL
+// before anything is sent. Namespace FFFFFFFFh stands for all.
+
+struct Nvme_Format {
+  std::uint32_t blockFormat = 0;         ///< the drive lists them, up to 15
+  std::uint32_t metadata = 0;            ///< 1: it follows the data in the same buffer
+  std::uint32_t protection = 0;          ///< its type, up to 7
+  std::uint32_t protectionLocation = 0;  ///< 1: it comes first
+  std::uint32_t secureErase = 0;         ///< 1: the user's data, 2: by a new key
+};
+/// Can take half an hour.
+int Nvme_FormatNvm(host::ManagementSession& adapter, std::uint32_t namespaceId, const Nvme_Format& format);
+
+// Only drives of one maker know these two.
+int Nvme_CreateNamespace_IDT(host::ManagementSession& adapter, std::uint32_t namespaceId, std::uint32_t first,
+                             std::uint32_t second);
+int Nvme_DeleteNamespace_IDT(host::ManagementSession& adapter, std::uint32_t namespaceId);

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/driver_record.hpp"
+#include "base/legacy_raid_driver.hpp"
 #include "base/native_raid_driver.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/ciss_pass_through.hpp"
@@ -77,10 +78,20 @@ int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lu
   return take_answer(record_at<Command>(wrapped).frame, std::span(wrapped).subspan(sizeof command), request);
 }
 
+/// Writes down what a native driver said. Returns whether it did what it was asked for.
+bool logged(const char* call, const NativeStatus& status) {
+  if (status)
+    DebugLogger::Log(DebugLogger::adapters, "NMI: %s command issued successfully!", call);
+  else
+    DebugLogger::Log(DebugLogger::adapters, "NMI: Failed to execute %s, rc = 0x%X, result = 0x%X.", call,
+                     static_cast<unsigned>(status.error), static_cast<unsigned>(status.result));
+  return static_cast<bool>(status);
+}
+
 int send_to_native_driver(OpenDeviceNode& node, std::string_view driver, const LunAddress& lun, SCSIRequest& request) {
   if (!node.native()) return ENODEV;
   const auto controller = static_cast<std::uint8_t>(node.deviceIndex());
-  if (NativeCommandHandler::SendPassthruCommand(controller, lun, driver, request)) return 0;
+  if (logged("Passthru", NativeCommandHandler::SendPassthruCommand(controller, lun, driver, request))) return 0;
   return request.lowLevelStatus != 0 ? request.lowLevelStatus : ENODEV;
 }
 
@@ -161,6 +172,16 @@ bool SCSICommandHandler::SendSCSICommand(OpenDeviceNode& node, const Target& tar
 bool SCSICommandHandler::SendSMPCommand(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
   request.status = static_cast<std::uint32_t>(send(node, target, request));
   return request.status == 0;
+}
+
+bool SCSICommandHandler::SendRegNewDisk(OpenDeviceNode& node) {
+  if (node.native()) {
+    const char* const driver = node.protocol() == Protocol::ESXnQNKA ? "nqnka" : "npqi";
+    return logged("REGNEWD", NativeCommandHandler::SendRegNewDisk(node.deviceIndex(), driver));
+  }
+  const bool legacy = node.protocol() == Protocol::CISS || node.protocol() == Protocol::CISS_PQI;
+  return legacy && !node.block_scsi() &&
+         SendIOCTL(node, static_cast<unsigned long>(LegacyIoctl::register_new_disks), {}) == 0;
 }
 
 }  // namespace Core::SysMod

@@ -27,6 +27,9 @@ class SCSICommandHandler {
   /// Whether the expander answered. The answer stands in the request.
   static bool SendSMPCommand(OpenDeviceNode& node, const Target& target,
                              Interface::SysMod::Command::SMPRequest& request);
+
+  /// Asks a controller's driver to register newly attached disks.
+  static bool SendRegNewDisk(OpenDeviceNode& node);
 };
 
 }  // namespace Core::SysMod

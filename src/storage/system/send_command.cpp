@@ -5,7 +5,6 @@
 
 #include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
-#include "base/native_raid_driver.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/ata_command_handler.hpp"
 #include "storage/system/command_logger.hpp"
@@ -156,10 +155,8 @@ bool SendControllerResetCommand(const std::string& handle, ControllerResetReques
 }
 
 bool SendRegNewDiskMessage(const std::string& handle) {
-  const OpenDeviceNode node = OpenDeviceNode::of(handle);
-  if (!node.native()) return false;
-  const char* const driver = node.protocol() == Protocol::ESXnQNKA ? "nqnka" : "npqi";
-  return NativeCommandHandler::SendRegNewDisk(node.deviceIndex(), driver);
+  OpenDeviceNode node = OpenDeviceNode::of(handle);
+  return node.native() && SCSICommandHandler::SendRegNewDisk(node);
 }
 
 bool CanSendSMPCommand(const std::string& handle) {

@@ -71,6 +71,47 @@ TEST(Nvme, AnswersRequestsWithTheStatusOfDriveOrDriver) {
   EXPECT_TRUE(adapterList.adapters().empty());
 }
 
+TEST(Nvme, DestroysOnlyWhatWasNamed) {
+  const Machine machine{"nvme-drive"};
+  ASSERT_EQ(Nvme_GetAdapterList(adapterList), 0);
+  const auto adapter = Nvme_Open(adapterList, "vmhba1");
+  for (const std::uint32_t number : {0u, 0xFFu, 0x101u, 0xFFFFFFFEu}) {
+    EXPECT_EQ(Nvme_FormatNvm(*adapter, number, {}), -EINVAL) << number;
+    EXPECT_EQ(Nvme_DeleteNamespace_IDT(*adapter, number), -EINVAL) << number;
+  }
+  EXPECT_EQ(Nvme_FormatNvm(*adapter, 1, {.blockFormat = 16}), -EINVAL);
+  EXPECT_EQ(Nvme_FormatNvm(*adapter, 1, {.secureErase = 8}), -EINVAL);
+  EXPECT_TRUE(machine->traffic.log().empty());
+  EXPECT_EQ(Nvme_FormatNvm(*adapter, 1, {}), 0x001) << "the drive refuses";
+
+  for (const std::uint8_t opcode : simulator::Bytes{0x80, 0xC1}) machine->traffic.answer(simulator::nvme(opcode), {});
+  const Nvme_Format format{.blockFormat = 2, .metadata = 1, .protection = 3, .protectionLocation = 1, .secureErase = 1};
+  EXPECT_EQ(Nvme_FormatNvm(*adapter, 3, format), 0);
+  EXPECT_EQ(Nvme_CreateNamespace_IDT(*adapter, 4, 5, 6), 0);
+  EXPECT_EQ(Nvme_DeleteNamespace_IDT(*adapter, 0xFFFFFFFF), 0);
+  std::vector<std::array<std::uint32_t, 6>> sent;
+  for (const auto& passage : machine->traffic.log()) {
+    const auto block = record_at<Nvme_PassThrough>(passage.block);
+    sent.push_back({block.namespaceId, block.dword10, block.dword12, block.dword13, block.dword14, passage.timeout});
+  }
+  sent.erase(sent.begin());
+  EXPECT_EQ(sent, (decltype(sent){{3, 0x372, 0, 0, 0, 1800}, {4, 0, 3, 5, 6, 2}, {0xFFFFFFFF, 0, 2, 0, 0, 2}}));
+}
+
+TEST(Nvme, FindsASlotForFirmware) {
+  const Machine machine{"nvme-drive"};
+  ASSERT_EQ(Nvme_GetAdapterList(adapterList), 0);
+  EXPECT_EQ(Nvme_SetLogLevel(1, 2), 0);
+  const auto adapter = Nvme_Open(adapterList, "vmhba1");
+  int slot = 0;
+  EXPECT_EQ(Nvme_FWFindSlot(*adapter, slot), -EIO);
+  simulator::Bytes log(512, 'A');
+  log[8 + 2 * 8] = 0;
+  machine->traffic.answer(simulator::nvme(0x02), {log});
+  EXPECT_EQ(Nvme_FWFindSlot(*adapter, slot), 0);
+  EXPECT_EQ(slot, 3);
+}
+
 TEST(Nvme, IsMissedOnAHostWithoutNvmeDrives) {
   const Machine machine{"controller"};
   EXPECT_NE(Nvme_GetAdapterList(adapterList), 0);

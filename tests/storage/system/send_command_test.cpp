@@ -7,6 +7,8 @@
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
 #include "simulator/scsi_device.hpp"
+#include "storage/system/ciss_pass_through.hpp"
+#include "storage/system/scsi_command_handler.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/roads.hpp"
 
@@ -292,6 +294,13 @@ TEST(SendCommand, AsksDriversForMoreThanCommands) {
   const std::string legacy = device_handle(Protocol::CISS, "/dev/qnka0", address);
   EXPECT_TRUE(SendRegNewDiskMessage(native));
   EXPECT_FALSE(SendRegNewDiskMessage(legacy));
+  Core::SysMod::OpenDeviceNode node = Core::SysMod::OpenDeviceNode::of(legacy);
+  EXPECT_TRUE(Core::SysMod::SCSICommandHandler::SendRegNewDisk(node));
+  constexpr std::uint8_t reset_the_device[] = {1, 4, 0, 0, 0, 0};
+  SCSIRequest message;
+  message.cdb = reset_the_device;
+  EXPECT_EQ(Core::SysMod::SendCISSPassthruMessage(node, {}, message), 0);
+  EXPECT_TRUE(simulator::driver_ioctl(0x01040000)(machine->traffic.log().back())) << "it went out as a command";
   ControllerResetRequest reset;
   EXPECT_TRUE(SendControllerResetCommand(legacy, reset));
   EXPECT_FALSE(SendControllerResetCommand(native, reset));

@@ -2,6 +2,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/system/boot_records.hpp"
+#include "storage/system/firmware_variables.hpp"
 
 namespace Operations {
 
