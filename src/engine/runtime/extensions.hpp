@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <iterator>
 #include <set>
-#include <span>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -62,13 +61,6 @@ std::string toStr(T value, int base = 10) {
 }
 
 }  // namespace Number
-
-namespace Data {
-
-/// The bytes for a log: rows of 16, the highest offset on the left as in a number, and the characters beside them.
-std::string printTable(std::span<const std::uint8_t> data);
-
-}  // namespace Data
 
 namespace Container {
 
