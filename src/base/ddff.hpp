@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "base/payloads.hpp"
@@ -68,10 +69,17 @@ enum : std::uint8_t {
 enum : std::uint8_t { DDFF_CMD_SLEEP = 1, DDFF_CMD_BUS_DEVICE_RESET = 2, DDFF_CMD_BUS_RESET = 3 };
 }  // namespace INSTRUCTION
 
-/// A command for the drive. Its block has 6 to 16 bytes; throws std::length_error for another.
+/// A command for the drive, which gets a minute. Its block has 6 to 16 bytes; throws std::length_error for another.
 payload::DDFF_SCSI_INST scsi_instruction(std::span<const std::uint8_t> cdb);
+/// The same command, bringing the drive a part of the package's data.
+payload::DDFF_SCSI_INST with_data(payload::DDFF_SCSI_INST command, std::size_t offset, std::size_t size);
+/// The same command where it may fail. It can be repeated until it doesn't.
+payload::DDFF_SCSI_INST attempt(payload::DDFF_SCSI_INST command, std::uint16_t repetitions = 0);
 
-/// Commands to the controller itself. It measures time in units of its own.
+/// A command to the controller itself. Throws std::invalid_argument for code 0, std::length_error for more than 15
+/// bytes of parameters.
+payload::DDFF_CTRL_INST controller_instruction(std::uint8_t command, std::span<const std::uint8_t> parameters = {});
+/// The controller measures the time in units of its own.
 payload::DDFF_CTRL_INST sleep_instruction(std::uint16_t time);
 payload::DDFF_CTRL_INST bus_device_reset_instruction();
 
@@ -90,9 +98,30 @@ class Instruction {
 
 /// What the header, the status and the request take before the program.
 inline constexpr std::size_t fixed_size = sizeof(payload::ZEPHAL_DDFF_FIXED);
+/// A controller takes a package in pieces of one size, and counts them in eight bits.
+inline constexpr std::size_t piece_size = sizeof(payload::ZEPHAL_DDFF_CHUNK), most_pieces = 0xFF,
+                             most_bytes = most_pieces * piece_size;
+
+/// The status of a package that is made now, and on its way to the controller.
+payload::DDFF_STATUS new_status();
+
+/// What a package says of itself and the drive. Each text is cut to the width of its field.
+struct Texts {
+  std::string_view component;  ///< who brings the firmware
+  std::string_view version;    ///< of the new firmware
+  std::string_view model;      ///< the vendor in the first eight characters, then the product
+  std::string_view firmware;   ///< that the drive runs
+  std::string_view serial_number;
+};
+payload::DDFF_REQUEST request(const Texts& texts);
 
 /// The whole package. Sizes, offsets, counts and checksums are filled in; the rest of the records is the caller's.
 std::vector<std::uint8_t> package(payload::DDFF_STATUS status, payload::DDFF_REQUEST request,
                                   std::span<const Instruction> program, std::span<const std::uint8_t> data);
+
+/// False for what a controller tells of a package as a rule: that begins with the status and ends with the request.
+bool is_whole_package(std::span<const std::uint8_t> bytes);
+/// The program's entry of this number, from 0 on. Empty when not all of it is there.
+std::span<const std::uint8_t> instruction_in(std::span<const std::uint8_t> bytes, std::uint32_t number);
 
 }  // namespace DDFF

@@ -25,6 +25,13 @@ std::string_view text_in(const char (&field)[Width]) {
   return {field + At, strnlen(field + At, Length)};
 }
 
+/// Writes a text into a field, as much of it as there is room for, and fills up the rest.
+template <std::size_t Width>
+void fill_field(char (&field)[Width], std::string_view text, char rest = ' ') {
+  std::ranges::fill(field, rest);
+  std::ranges::copy(text.substr(0, Width), field);
+}
+
 /// The text as a command or a record carries it. They live as long as the text.
 inline std::span<const std::uint8_t> bytes_in(std::string_view text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};

@@ -1,6 +1,7 @@
 // The requests that are commands to a RAID controller, and those by which it installs firmware on its drives.
 #include <algorithm>
 
+#include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "bridge/storage_api_vantle.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -61,14 +62,14 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyPhysicalDriv
 }
 
 bool StorageApiVantle::BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) {
-  constexpr std::size_t chunk_size = sizeof(payload::ZEPHAL_DDFF_CHUNK), most_chunks = 0xFF, block = 512;
+  constexpr std::size_t chunk_size = DDFF::piece_size, block = 512;
   const Lock lock(*this);
   const auto target = drive(id);
   if (!target) return false;
   const std::size_t count = (package.size() + chunk_size - 1) / chunk_size;
-  if (count == 0 || count > most_chunks) {
+  if (count == 0 || count > DDFF::most_pieces) {
     log("A package of %zu bytes can't be sent to disk %u: a controller takes 1 to %zu\n", package.size(),
-        target->number, most_chunks * chunk_size);
+        target->number, DDFF::most_bytes);
     return false;
   }
   for (std::size_t number = 1; number <= count; ++number) {

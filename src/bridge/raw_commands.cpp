@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdio>
 
+#include "base/byte_table.hpp"
 #include "base/text.hpp"
 #include "bridge/storage_api_vantle.hpp"
 #include "engine/hal/command/ata_commands.hpp"
@@ -103,7 +104,7 @@ std::string sense_words(std::span<const std::uint8_t> sense) {
 }  // namespace
 
 void StorageApiVantle::log_table(ConstBytes data) const {
-  if (log_) log("\n%s\n", Extensions::Data::printTable(data.first(std::min<std::size_t>(data.size(), 64))).c_str());
+  if (log_) log("\n%s\n", byte_table(data.first(std::min<std::size_t>(data.size(), 64))).c_str());
 }
 
 void StorageApiVantle::log_bytes(const char* label, ConstBytes data) const {

@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
-#include "base/ddff.hpp"
 #include "base/text.hpp"
+#include "engine/flash/ddff_instructions.hpp"
 #include "engine/hal/command/scsi_commands.hpp"
-#include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
@@ -16,16 +15,11 @@ namespace {
 
 using hal::FlashDevice::Disk;
 using Program = std::vector<DDFF::Instruction>;
-namespace Flags = DDFF::INSTRUCTION;
 
-constexpr std::uint8_t command_timeout = 60;
 constexpr int activate = 0x0F;
 
 bool activates_by_itself(int mode) { return mode == 0x05 || mode == 0x07; }
 bool needs_activation(int mode) { return mode == 0x0D || mode == 0x0E; }
-
-/// The controller counts the pieces of a package in eight bits.
-constexpr std::size_t most_bytes = 255 * sizeof(payload::ZEPHAL_DDFF_CHUNK);
 
 std::string non_empty(const Disk& disk, std::string_view symbol) {
   std::string value = disk.getAttr(symbol);
@@ -37,33 +31,18 @@ int number(const Disk& disk, std::string_view symbol) {
   return Extensions::String::toNumber<int>(disk.getAttr(symbol));
 }
 
-template <std::size_t Width>
-void fill(char (&field)[Width], std::string_view text, char rest = ' ') {
-  if (text.empty()) throw DDFFPackage::EmptyStringException();
-  std::ranges::fill(field, rest);
-  std::ranges::copy(text.substr(0, Width), field);
-}
-
 /// Also for drives of which no more than that is known.
 bool is_sata(const Disk& disk) { return disk.getAttr(names::ATTR_NAME_INTERFACE).find("SATA") != std::string::npos; }
 
 payload::DDFF_STATUS status_record(const Disk& disk) {
-  payload::DDFF_STATUS status{};
-  const CommonTime now;
-  const auto packed = [](int high, int middle, int low) {
-    return static_cast<std::uint32_t>(high << 16 | middle << 8 | low);
-  };
-  status.dwStatus = DDFF::STATUS::DDFF_LOADING;
-  status.dwRequestDate = packed(now.year(), now.month() + 1, now.day());
-  status.dwRequestTime = packed(now.hour(), now.minute(), now.second());
-
+  payload::DDFF_STATUS status = DDFF::new_status();
   constexpr std::size_t width = sizeof status.sOldRomVersion;
   std::string version = non_empty(disk, names::ATTR_NAME_FIRMWARE_REVISION);
   if (is_sata(disk)) version = last_four(version);
   if (version.size() > width)
     throw DDFFPackage::InvalidStringLengthException() << "Expected valid string length for OldRomVersion (" << version
                                                       << "): (" << version.size() << "/" << width << ")";
-  fill(status.sOldRomVersion, version, '\0');
+  fill_field(status.sOldRomVersion, version, '\0');
   return status;
 }
 
@@ -93,25 +72,24 @@ std::uint32_t flash_options(const std::string& active, const DDFFPackage::Order&
 }
 
 payload::DDFF_REQUEST request_record(const Disk& disk, const DDFFPackage::Order& order) {
-  payload::DDFF_REQUEST request{};
   const std::string firmware = non_empty(disk, names::ATTR_NAME_FIRMWARE_REVISION);
   const std::string model = non_empty(disk, names::ATTR_NAME_DRIVE_MODEL);
-  constexpr std::size_t vendor = sizeof request.sDeviceVendorId;
+  constexpr std::size_t vendor = sizeof payload::DDFF_REQUEST::sDeviceVendorId;
   if (model.size() <= vendor)
     throw DDFFPackage::InvalidStringLengthException()
         << "Invalid size of attribute model from disk: There needs to be more than " << vendor
         << " characters for vendor and product ID";
+  if (order.component.empty() || order.version.empty()) throw DDFFPackage::EmptyStringException();
 
+  const std::string serial = serial_number(disk);
+  payload::DDFF_REQUEST request = DDFF::request({.component = order.component,
+                                                 .version = order.version,
+                                                 .model = model,
+                                                 .firmware = firmware,
+                                                 .serial_number = serial});
   request.dwFlags = flash_options(firmware, order);
-  fill(request.sComponentName, order.component);
-  fill(request.sComponentVersion, order.version);
-  fill(request.sComponentROMVersion, order.version);
-  if (disk.isDiskType(Disk::ProtocolSATA)) fill(request.sMinimumEngineVersion, "0102");
-  if (disk.isDiskType(Disk::ProtocolSAS)) fill(request.sMinimumEngineVersion, "0101");
-  fill(request.sDeviceVendorId, model);
-  fill(request.sDeviceProductId, std::string_view(model).substr(vendor));
-  fill(request.sDeviceFWRevision, firmware);
-  fill(request.sDeviceSerialNumber, serial_number(disk), '\0');
+  if (disk.isDiskType(Disk::ProtocolSATA)) fill_field(request.sMinimumEngineVersion, "0102");
+  if (disk.isDiskType(Disk::ProtocolSAS)) fill_field(request.sMinimumEngineVersion, "0101");
   return request;
 }
 
@@ -134,12 +112,9 @@ struct Activation {
 };
 
 DDFF::Instruction write_buffer(const hal::CDB& command, bool pause_io) {
-  payload::DDFF_SCSI_INST instruction = DDFF::scsi_instruction(command.get());
-  instruction.bTimeout = command_timeout;
-  instruction.wFlags = pause_io ? Flags::DDFF_PAUSE_IO : 0;
-  instruction.dwSCSIParameterFlags = Flags::DDFF_DATA_OUT;
-  instruction.dwDataOffset = static_cast<std::uint32_t>(command.segment().offset);
-  instruction.dwDataLength = static_cast<std::uint32_t>(command.segment().size);
+  const auto [offset, size] = command.segment();
+  payload::DDFF_SCSI_INST instruction = DDFF::with_data(scsi_instruction(command.get()), offset, size);
+  instruction.wFlags = pause_io ? DDFF::INSTRUCTION::DDFF_PAUSE_IO : 0;
   return instruction;
 }
 
@@ -148,14 +123,8 @@ bool is_write_buffer(const DDFF::Instruction& instruction) {
   return scsi.bTag == 'S' && scsi.bCDB[0] == 0x3B;
 }
 
-/// A command that may fail.
 DDFF::Instruction attempt(const hal::CDB& command, std::uint16_t repetitions) {
-  payload::DDFF_SCSI_INST instruction = DDFF::scsi_instruction(command.get());
-  instruction.bTimeout = command_timeout;
-  instruction.wFlags = Flags::DDFF_IGNORE_ERRORS;
-  instruction.wRepeatCount = repetitions;
-  instruction.wRepeatDelay = repetitions ? 500 : 0;
-  return instruction;
+  return DDFF::attempt(scsi_instruction(command.get()), repetitions);
 }
 
 Program program_for(const Activation& activation, int mode, std::size_t image_size, std::size_t segment_size) {
@@ -197,8 +166,8 @@ DDFFPackage::DDFFPackage(const Disk& disk, const Order& order) : mode_(order.mod
   const payload::DDFF_STATUS status = status_record(disk);
   const payload::DDFF_REQUEST request = request_record(disk, order);
   package_ = DDFF::package(status, request, program_within_limit(disk, order, mode_), order.image);
-  if (package_.size() > most_bytes)
-    throw DDFFOverflowException() << "A controller takes packages of up to " << most_bytes << " bytes, not of "
+  if (package_.size() > DDFF::most_bytes)
+    throw DDFFOverflowException() << "A controller takes packages of up to " << DDFF::most_bytes << " bytes, not of "
                                   << package_.size();
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,7 +35,16 @@ class DDFFPackage {
   /// The mode that the program uses. It isn't the one in the order when the program would have been too long.
   int wbMode() const { return mode_; }
   /// All fields but the image, in lines for the log.
-  std::string dump() const;
+  std::string dump() const { return dump(package_); }
+  /// The same for any package, and for the status and request that a controller tells of one. What is wrong with the
+  /// bytes stands in the last line.
+  static std::string dump(std::span<const std::uint8_t> bytes);
+
+  enum class Difference { none, first_is_empty, second_is_empty, some };
+  /// What the controller writes into a package, its date and the checksums over them don't count. When one of the two
+  /// begins with the status, the other's header doesn't either.
+  static Difference diff(std::span<const std::uint8_t> first, std::span<const std::uint8_t> second);
+  bool operator==(const DDFFPackage& other) const { return diff(package_, other.package_) == Difference::none; }
 
  private:
   int mode_;

@@ -30,13 +30,9 @@ bool set_package_status(const Disk& disk, std::uint32_t status) {
 
 using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
 
-/// Some controllers answer with that, which tells no status.
-bool is_whole_package(const hal::DeviceCommands::Bytes& answer) {
-  return record_at<le32>(answer) == DDFF::DDFF_SIGNATURE;
-}
-
+/// Some controllers answer with the whole package, which tells no status.
 std::uint32_t status_in(const hal::DeviceCommands::Bytes& answer) {
-  if (is_whole_package(answer)) return DDFF::STATUS::DDFF_UNKNOWN;
+  if (DDFF::is_whole_package(answer)) return DDFF::STATUS::DDFF_UNKNOWN;
   return record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
 }
 
@@ -59,7 +55,7 @@ bool is_waiting(const hal::DeviceCommands::Bytes& answer) {
 
 /// The same, or has done it.
 bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
-  return is_whole_package(answer) || is_waiting(answer) || status_in(answer) & DDFF::STATUS::DDFF_SUCCESS;
+  return DDFF::is_whole_package(answer) || is_waiting(answer) || status_in(answer) & DDFF::STATUS::DDFF_SUCCESS;
 }
 
 /// Has a controller in RAID mode look at its packages again.
@@ -266,7 +262,7 @@ Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
       offsetof(PackageStatus, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
   if (answer->size() < version_end)
     return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-  if (is_whole_package(*answer)) return DeferredFlashSuccess;
+  if (DDFF::is_whole_package(*answer)) return DeferredFlashSuccess;
   const auto held = record_at<PackageStatus>(*answer);
   const std::string_view version = trimmed(field_text(held.DDFFREquest.sComponentROMVersion));
   const std::string target = getTargetFirmwareVersion(disk).substr(0, sizeof held.DDFFREquest.sComponentROMVersion);

@@ -1,7 +1,6 @@
 #include "engine/runtime/extensions.hpp"
 
 #include <bitset>
-#include <cctype>
 #include <cstdio>
 #include <utility>
 
@@ -71,31 +70,6 @@ std::string Number::toHex(long long value, bool upper) {
   char text[17];
   std::snprintf(text, sizeof text, upper ? "%llX" : "%llx", value);
   return text;
-}
-
-std::string Data::printTable(std::span<const std::uint8_t> data) {
-  constexpr std::size_t width = 16;
-  if (data.empty()) return {};
-  const std::size_t last_offset = (data.size() - 1) / width * width;
-  const auto digits = Number::toHex(static_cast<long long>(last_offset)).size();
-  // The letter O in "OB" has always stood in these logs.
-  std::string table = "0F 0E 0D 0C OB 0A 09 08 07 06 05 04 03 02 01 00 | " + std::string(digits, ' ') +
-                      " | 0123456789ABCDEF\n" + "-- -- -- -- -- -- -- -- -- -- -- -- -- -- -- -- | " +
-                      std::string(digits, '-') + " | ----------------\n";
-  for (std::size_t offset = 0; offset < data.size(); offset += width) {
-    const auto row = data.subspan(offset, std::min(width, data.size() - offset));
-    table.append(3 * (width - row.size()), ' ');
-    char cell[24];
-    for (std::size_t i = row.size(); i-- > 0;) {
-      std::snprintf(cell, sizeof cell, "%02X ", row[i]);
-      table += cell;
-    }
-    std::snprintf(cell, sizeof cell, "%0*zX", static_cast<int>(digits), offset);
-    table += std::string("| ") + cell + " | ";
-    for (const std::uint8_t byte : row) table += std::isprint(byte) ? static_cast<char>(byte) : '.';
-    table += std::string(width - row.size(), ' ') + "\n";
-  }
-  return table;
 }
 
 std::string Data::printBuffer(std::span<const std::uint8_t> data, std::size_t perLine, int base,

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <iterator>
 #include <set>
-#include <span>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -64,9 +63,6 @@ std::string toStr(T value, int base = 10) {
 }  // namespace Number
 
 namespace Data {
-
-/// The bytes for a log: rows of 16, the highest offset on the left as in a number, and the characters beside them.
-std::string printTable(std::span<const std::uint8_t> data);
 
 /// The bytes as a numbered list, in hexadecimal, octal, binary or decimal. Each line begins with a line feed and the
 /// number of its first byte.

@@ -105,6 +105,8 @@ ImagePieces record_blocks(ConstBytes text) {
   return blocks;
 }
 
+}  // namespace
+
 std::vector<std::uint8_t> write_buffer_block(std::uint8_t mode, std::uint8_t buffer_id, const ImagePiece& piece) {
   struct Block {
     std::uint8_t operation = 0x3B;
@@ -119,8 +121,6 @@ std::vector<std::uint8_t> write_buffer_block(std::uint8_t mode, std::uint8_t buf
                         .offset = static_cast<std::uint32_t>(piece.offset),
                         .length = static_cast<std::uint32_t>(piece.data.size())});
 }
-
-}  // namespace
 
 FlashPhysicalDriveFirmware::FlashPhysicalDriveFirmware(std::uint8_t mode, ConstBytes image, std::size_t pieceSize,
                                                        std::uint8_t bufferId)

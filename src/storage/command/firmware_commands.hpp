@@ -18,6 +18,9 @@ struct ImagePiece {
 /// In the order in which they are sent. Without any, the command refuses to run.
 using ImagePieces = std::vector<ImagePiece>;
 
+/// The block of the WRITE BUFFER command that brings the piece.
+std::vector<std::uint8_t> write_buffer_block(std::uint8_t mode, std::uint8_t buffer_id, const ImagePiece& piece);
+
 /// To a drive, by SCSI WRITE BUFFER. Modes 4 and 5 send the image at once, 1, 6, 7 and 14 in pieces; 15 activates what
 /// mode 14 brought.
 class FlashPhysicalDriveFirmware : public ScsiCommand {

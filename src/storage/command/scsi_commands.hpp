@@ -70,6 +70,12 @@ class VolumeIdentification : public VPDPage83 {
   bool sendCommand(SCSIDevice& device) override { return VPDPage83::sendCommand(device) && !identifier().empty(); }
 };
 
+struct ExtendedInquiry {
+  VPDPageHeader header;
+  std::uint8_t activation;  ///< in the upper two bits: 1 new firmware runs at once, 2 after a reset
+};
+using VPDPage86 = SCSIReadVPDPage<0x86, ExtendedInquiry, 64>;
+
 struct BlockDeviceCharacteristics {
   VPDPageHeader header;
   be16 rotationRate;  ///< 1: a solid-state drive

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/ddff.hpp"
 #include "base/text.hpp"
+#include "engine/flash/ddff_instructions.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
@@ -189,6 +189,89 @@ TEST_F(Package, RefusesWhatTheControllerCannotTake) {
   } catch (const DDFFPackage::EmptyStringException& error) {
     EXPECT_NE(error.getMessage().find("OldRomVersion:(0001)and ComponentVersion:()"), std::string::npos);
   }
+}
+
+/// What the lines of a dump are about: the records, and at last what is wrong.
+std::string outline(std::span<const std::uint8_t> bytes) {
+  std::vector<std::string> titles;
+  for (const std::string& line : Extensions::String::split(DDFFPackage::dump(bytes), "\n", true)) {
+    if (line.starts_with(" GlO")) titles.push_back(line.substr(line.rfind("  ") + 2));
+    if (const auto at = line.find(":dump "); at != line.npos) titles.push_back(line.substr(at + 6));
+  }
+  return Extensions::Container::join(titles, ", ");
+}
+
+TEST_F(Package, IsShownAsFarAsItGoes) {
+  const std::vector<std::uint8_t> whole = build(512, 5, false).get();
+  const std::string fixed = "DDFF_HEADER, DDFF_STATUS, DDFF_REQUEST, ", lost = "Missing or truncated DDFF instruction";
+  constexpr std::size_t status = 48, request = 92, size_of_entry = 108, program = 204;
+  EXPECT_EQ(outline(std::span(whole).first(program + 50)), fixed + "DDFF_SCSI_INST (1 of 5), " + lost);
+  EXPECT_EQ(outline(std::span(whole).first(200)), "DDFF_HEADER, DDFF_STATUS, Truncated DDFF_REQUEST");
+  EXPECT_EQ(outline(std::span(whole).first(91)), "DDFF_HEADER, Truncated DDFF_STATUS");
+  EXPECT_EQ(outline(std::span(whole).first(47)), "Truncated DDFF_HEADER");
+  EXPECT_EQ(outline({}), "No resident buffer to dump");
+
+  // As a controller tells of its package. More than that has no place in it.
+  const std::span<const std::uint8_t> told = std::span(whole).subspan(status);
+  EXPECT_EQ(outline(told), "DDFF_STATUS, DDFF_REQUEST");
+  EXPECT_NE(DDFFPackage::dump(told).find("\n 030 00 04  dwFixedSize            0000002C"), std::string::npos);
+
+  const std::tuple<std::size_t, std::uint8_t, std::string> damages[] = {
+      {status + 3, 0xFF, "DDFF_HEADER, Truncated DDFF_STATUS"},
+      {program, 'X', fixed + "Unrecognized instruction opcode 58"},
+      {request + size_of_entry, 0, fixed + lost},
+      {request + size_of_entry + 3, 0xFF, fixed + "DDFF_SCSI_INST (1 of 5), " + lost}};
+  for (const auto& [place, byte, expected] : damages) {
+    std::vector<std::uint8_t> damaged = whole;
+    damaged[place] = byte;
+    EXPECT_EQ(outline(damaged), expected) << place;
+  }
+}
+
+TEST_F(Package, IsTheSameWhateverTheControllerWroteIntoIt) {
+  using enum DDFFPackage::Difference;
+  const DDFFPackage package = build(512, 7, false);
+  const std::vector<std::uint8_t>& whole = package.get();
+  std::vector<std::uint8_t> other = whole;
+  for (const std::size_t word : {2, 5, 8, 13, 14, 15, 16, 17, 18, 21, 22}) other[4 * word] ^= 1;
+  EXPECT_EQ(DDFFPackage::diff(whole, other), none);
+  EXPECT_EQ(DDFFPackage::diff(std::span(other).subspan(48, 156), whole), none);
+  EXPECT_TRUE(package == build(512, 7, false));
+  EXPECT_TRUE(package != build(516, 7, false));
+
+  for (const std::size_t word : {11, 19, 20, 24, 60}) {
+    other = whole;
+    other[4 * word + 3] ^= 1;
+    EXPECT_EQ(DDFFPackage::diff(whole, other), some) << word;
+    EXPECT_EQ(DDFFPackage::diff(whole, std::span(other).subspan(48)), word < 12 ? none : some) << word;
+  }
+  EXPECT_EQ(DDFFPackage::diff({}, whole), first_is_empty);
+  EXPECT_EQ(DDFFPackage::diff(whole, {}), second_is_empty);
+}
+
+template <class Exception, class Call>
+std::string refusal(Call call) {
+  try {
+    call();
+  } catch (const Exception& refused) {
+    return refused.getMessage();
+  }
+  return "";
+}
+
+TEST(Instructions, AreRefusedWhenThereIsNoRoomForThem) {
+  const std::vector<std::uint8_t> bytes(17, 1);
+  const std::span<const std::uint8_t> all = bytes;
+  for (const std::size_t size : {5, 17})
+    EXPECT_EQ(refusal<InvalidScsiCdbSizeException>([&] { scsi_instruction(all.first(size)); }),
+              "Invalid cdb size.\n\tscsi cdb length should be between 6 and 16\n");
+  EXPECT_EQ(refusal<InvalidCtrlCmdCodeException>([&] { controller_instruction(0); }),
+            "Invalid Controller command code\n\tNonzero command code expected\n");
+  EXPECT_EQ(refusal<MaxParametersException>([&] { controller_instruction(3, all.first(16)); }),
+            "Will exceed maximum parameters limit\n\tCannot add 16bytes. Only15 bytes left\n");
+  const payload::DDFF_CTRL_INST longest = controller_instruction(3, all.first(15));
+  EXPECT_EQ(longest.bCommandLength, 16);
+  EXPECT_EQ(std::ranges::count(longest.bParameters, 1), 15);
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/text.hpp"
-
 using namespace Extensions;
 
 namespace {
@@ -24,15 +22,6 @@ TEST(Extensions, ReadsTheNumberATextBeginsWith) {
   EXPECT_EQ(String::toNumber<int>(" 12abc"), 12);
   EXPECT_EQ(String::toNumber<int>("abc"), 0);
   EXPECT_EQ(String::toNumber<int>("99999999999"), 0);
-}
-
-TEST(Extensions, PrintsBytesAsATable) {
-  const std::string_view text = "ABCDEFGHIJKLMNOP\x01QRS";
-  EXPECT_EQ(Data::printTable(bytes_in(text)),
-            "0F 0E 0D 0C OB 0A 09 08 07 06 05 04 03 02 01 00 |    | 0123456789ABCDEF\n"
-            "-- -- -- -- -- -- -- -- -- -- -- -- -- -- -- -- | -- | ----------------\n"
-            "50 4F 4E 4D 4C 4B 4A 49 48 47 46 45 44 43 42 41 | 00 | ABCDEFGHIJKLMNOP\n"
-            "                                    53 52 51 01 | 10 | .QRS            \n");
 }
 
 TEST(Extensions, PrintsBytesAsANumberedList) {
