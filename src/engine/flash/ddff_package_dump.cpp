@@ -46,7 +46,7 @@ class Table {
     };
     for (const payload::Field& field : payload::fields_of(payload)) {
       if (field.name == "bCDB") {
-        const std::size_t used = std::min<std::size_t>(record[offset - 1], field.size);
+        const std::size_t used = std::min<std::size_t>(record[offset - 1], field.size);  // bCDBLength
         add_field("bCDB", used, false);
         add_field("bCDB+", field.size - used, false);
       } else {

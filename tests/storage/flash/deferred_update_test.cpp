@@ -195,6 +195,22 @@ TEST(DeferredUpdate, IsInstalledAtTheNextReboot) {
   }
 }
 
+TEST(DeferredUpdate, OffersItsModesWithTheirArguments) {
+  const Found found;
+  Core::DeviceOperation operation(updating);
+  operation.setDefaultArguments(*found.drive);
+  EXPECT_EQ(operation.getArgValue(mode) + " " + operation.getArgValue(piece), "7 32768");
+  std::string offered;
+  const Core::Capability tree = operation.getCapability(*found.drive);
+  for (const Core::Capability& each : tree.children().front().children()) {
+    offered += each.getValueFor(mode) + ":";
+    for (const Core::Capability& argument : each.children())
+      offered += " " + argument.getValueFor(ATTR_NAME_MAXIMUM_VALUE);
+    offered += "\n";
+  }
+  EXPECT_EQ(offered, "5: 16777215\n7: 131072 4294967295\n14: 131072 4294967295\n239: 131072 4294967295\n");
+}
+
 TEST(DeferredUpdate, SendsNothingWhenAnArgumentIsWrong) {
   const Bytes bytes(DDFF::most_bytes);
   const auto image = [&](std::size_t size) {
