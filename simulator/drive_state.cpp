@@ -30,9 +30,13 @@ void DriveState::describe(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.wExtraDeviceFlags = status.wExtraDeviceFlags | state_.flags;
 }
 
-std::uint16_t DriveState::erase_word() const {
-  constexpr unsigned overwrite = 2 << 3, sanitize = 4 << 5;
-  return static_cast<std::uint16_t>(state_.erase | overwrite | sanitize | percent_ << 8);
+std::uint16_t DriveState::erase_word() const { return static_cast<std::uint16_t>(state_.erase | how_ | percent_ << 8); }
+
+void DriveState::erase(std::uint16_t word) {
+  state_.flags |= is_erased;
+  state_.erase = running;
+  percent_ = 0;
+  how_ = static_cast<std::uint8_t>(word & 0xF8);
 }
 
 SenseData DriveState::sense() const {

@@ -19,6 +19,8 @@ class DriveState {
 
   enum Erase : std::uint8_t { none, queued, running, completed, failed, aborted };
   Erase erase() const { return state_.erase; }
+  /// Begins to erase it, as an erase word says how.
+  void erase(std::uint16_t word);
 
  private:
   struct State {
@@ -28,7 +30,8 @@ class DriveState {
     Erase erase = none;
   };
   State state_;
-  std::uint8_t percent_;  ///< of the drive that is erased
+  std::uint8_t percent_;                ///< of the drive that is erased
+  std::uint8_t how_ = 2 << 3 | 4 << 5;  ///< it is: overwritten, by a sanitize
 };
 
 }  // namespace simulator

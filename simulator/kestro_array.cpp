@@ -86,6 +86,15 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
   std::istringstream connectors(declaration.get("connectors", "1I 2I"));
   for (std::string connector; connectors >> connector;) add_connector(connector);
 
+  struct Lights {
+    payload::MAINTENANCE_OPERATION fixed;
+    std::uint8_t of_drives[256];
+  };
+  tells<Lights>(0x17).fixed = {.wOffsetToExtendedMaintenanceFlags = offsetof(Lights, of_drives),
+                               .wMaximumPhysicalDevicesSupported = sizeof(Lights::of_drives),
+                               .dwTotalStructureLength = sizeof(Lights),
+                               .dwFixedStructureLength = offsetof(Lights, of_drives)};
+
   constexpr payload::SENSOR sensors[] = {{.dwCurrentValue = 45, .bLocation = 1, .dwMaximumValue = 60},
                                          {.dwCurrentValue = 25, .bLocation = 0, .dwMaximumValue = 30}};
   auto& sensor_info = tells<payload::SENSOR_INFO>(0x78);
@@ -196,6 +205,7 @@ Answer KestroArray::bmic(const Command& command) {
   switch (command.block[6]) {
     case 0x11: return identify_controller();
     case 0x15: return identify_physical_drive(command.block[2] + 256u * command.block[9]);
+    case 0x16: replies_[{0x17, 0, 0}] = {command.sent.begin(), command.sent.end()}; return {};
     case 0x20:
     case 0x30: return transfer_blocks(command);
     case 0x27:
@@ -209,6 +219,7 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x9A: return look_again(command);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
+    case 0xE4: return erase_drives(command);
     case 0xE5: return sense_erase_progress();
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
     default: return command.block[0] == 0x26 ? tell(command) : change(command);
@@ -386,6 +397,18 @@ Answer KestroArray::sense_erase_progress() const {
   put_words(0, 256, attached_);
   put_words(logical, 64, logical_drives_);
   return {bytes_of(state)};
+}
+
+/// Those that have a word in what it told of them.
+Answer KestroArray::erase_drives(const Command& command) {
+  const auto state = record_at<payload::ERASE_STATE>(command.sent);
+  for (std::size_t number = 0; number < state.wMaximumPhysicalDevicesSupported; ++number) {
+    const le16 word = record_at<le16>(command.sent, state.wOffsetToPhysicalDriveEraseState + 2 * number);
+    if (word == 0) continue;
+    auto* const drive = number < attached_.size() ? dynamic_cast<ScsiDevice*>(attached_[number]) : nullptr;
+    if (!drive || !drive->erase(word)) return Answer::refusal(invalid_data);
+  }
+  return {};
 }
 
 Answer KestroArray::report_physical_luns() const {

@@ -64,6 +64,7 @@ class KestroArray : public Adapter {
   Answer inquire_specially(std::size_t number) const;
   Answer sense_bus_parameters(std::size_t index) const;
   Answer sense_erase_progress() const;
+  Answer erase_drives(const Command& command);
   Answer report_physical_luns() const;
   Answer report_logical_luns() const;
   Answer look_again(const Command& command);

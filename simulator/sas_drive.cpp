@@ -31,11 +31,25 @@ class SasDrive : public ScsiDevice {
     constexpr std::uint8_t mode_sense = 0x5A, firmware_mode = 0x09;
     const auto& block = command.block;
     if (block[0] == mode_sense && (block[2] & 0x3F) == firmware_mode) return {firmware_mode_page()};
+    if (block[0] == 0x48) return sanitize(command);
     return ScsiDevice::execute(command);
   }
 
  private:
   bool activates_at_once() const { return when_taken_ == Firmware::Install::now; }
+
+  /// It overwrites itself only once, with zeros.
+  Answer sanitize(const Command& command) {
+    enum : std::uint8_t { overwrite = 1, block_erase, crypto_erase };
+    constexpr std::uint16_t restricted = 4 << 5, unrestricted = 5 << 5;
+    const unsigned action = command.block[1] & 0x1F;
+    const Bytes parameters = action == overwrite ? Bytes{1, 0, 0, 4, 0, 0, 0, 0} : Bytes();
+    if (action < overwrite || action > crypto_erase) return Answer::refusal(invalid_field);
+    if (!std::ranges::equal(command.sent, parameters)) return Answer::refusal(invalid_data);
+    const unsigned method = crypto_erase - action;  // as controllers number them
+    erase(static_cast<std::uint16_t>((command.block[1] & 0x20 ? unrestricted : restricted) | method << 3));
+    return {};
+  }
 
   /// With the header of the reply.
   Bytes firmware_mode_page() const {

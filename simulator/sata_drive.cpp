@@ -81,7 +81,7 @@ class SataDrive : public ScsiDevice {
     std::uint16_t count = 0, lba = 0;
     switch (block.command) {
       case 0x2F: done = read_log(block, answer.data); break;
-      case 0xB4: done = tell_sanitize_status(count, lba); break;
+      case 0xB4: done = block.features[1] ? sanitize(block) : tell_sanitize_status(count, lba); break;
       case 0xEC: answer.data = identify(); break;
       case 0x92: done = download(block, command.sent); break;
       default: done = false;
@@ -125,6 +125,19 @@ class SataDrive : public ScsiDevice {
     const auto found = logs.find(static_cast<std::uint16_t>(log << 8 | page));
     if (found != logs.end()) data = found->second;
     return found != logs.end();
+  }
+
+  bool sanitize(const AtaPassThrough& block) {
+    constexpr struct {
+      std::uint8_t feature, passes;
+      std::uint64_t key;
+      std::uint16_t method;
+    } methods[] = {{0x11, 0, 0x43727970, 0}, {0x12, 0, 0x426B4572, 1 << 3}, {0x14, 1, 0x4F5700000000, 2 << 3}};
+    const std::uint64_t lba = record_at<be64>(Bytes{0, 0, block.lba_high[0], block.lba_mid[0], block.lba_low[0],
+                                                    block.lba_high[1], block.lba_mid[1], block.lba_low[1]});
+    const auto method = std::ranges::find(methods, block.features[1], [](const auto& each) { return each.feature; });
+    if (method == std::end(methods) || method->key != lba || method->passes != (block.count[1] & 0x0F)) return false;
+    return erase(static_cast<std::uint16_t>(method->method | (block.count[1] & 0x10 ? 5 : 4) << 5));
   }
 
   bool tell_sanitize_status(std::uint16_t& count, std::uint16_t& lba) const {

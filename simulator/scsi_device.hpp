@@ -42,6 +42,12 @@ class ScsiDevice : public Device {
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override;
   std::uint16_t erase_word() const override { return state_ ? state_->erase_word() : std::uint16_t{0}; }
 
+  /// Whether it is a disk, which then erases itself.
+  bool erase(std::uint16_t word) {
+    if (state_) state_->erase(word);
+    return state_.has_value();
+  }
+
   const Firmware& firmware() const { return firmware_; }
   /// By a controller, on the bus. Firmware that waits for it runs from now on.
   void reset() { firmware_.activate(); }

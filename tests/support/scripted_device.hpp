@@ -33,7 +33,7 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
 
   std::deque<Answer> answers;  ///< when they are used up, commands succeed
   std::vector<Sent> sent;
-  std::uint16_t logicalUnits = 16;
+  std::uint16_t logicalUnits = 16, physicalUnits = 128;
 
   /// The blocks that were sent, as texts.
   std::vector<std::string> blocks() const {
@@ -61,7 +61,7 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
     return answer.sent;
   }
   std::uint16_t maxLogicalUnits() const override { return logicalUnits; }
-  std::uint16_t maxPhysicalUnits() const override { return 128; }
+  std::uint16_t maxPhysicalUnits() const override { return physicalUnits; }
   std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const override { return sizes_[opcode]; }
   void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) override { sizes_[opcode] = size; }
 

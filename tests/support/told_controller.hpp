@@ -76,7 +76,7 @@ inline std::shared_ptr<Schema::ModRoot> read(const Machine& machine, const Told&
 }
 
 /// Without the beginning of values that are called like their attribute. Nothing when there is no such attribute.
-inline std::string value_of(const Core::Device& controller, std::string_view attribute) {
+inline std::string value_of(const Core::AttributeSource& controller, std::string_view attribute) {
   const std::string& value = controller.getValueFor(attribute);
   const std::string beginning = "ATTR_VALUE_" + std::string(attribute.substr(sizeof "ATTR_NAME_" - 1)) + "_";
   return value.starts_with(beginning) ? value.substr(beginning.size()) : value;

@@ -82,3 +82,27 @@ class ATAClearFailedSanitize : public ATAGetSanitizeStatus {
  public:
   ATAClearFailedSanitize() : ATAGetSanitizeStatus(1) {}
 };
+
+/// Makes a drive erase ALL THAT IT HOLDS, for good. The drive answers at once and goes on by itself. With
+/// `failureMode` it can be let go should it fail; otherwise it does nothing else until it is erased after all. The key
+/// keeps a drive from taking another command for this one.
+template <std::uint8_t Method, std::uint64_t Key, std::uint8_t Passes = 0>
+class ATASanitize : public ATACommand {
+ public:
+  explicit ATASanitize(bool failureMode) {
+    const auto key = [](unsigned byte) { return static_cast<std::uint8_t>(Key >> 8 * byte); };
+    const auto count = static_cast<std::uint8_t>(failureMode << 4 | Passes);
+    Request().current = {Method, count, key(0), key(1), key(2), 0, 0xB4};
+    Request().previous = {0, 0, key(3), key(4), key(5)};
+  }
+};
+using ATASanitizeCryptoScramble = ATASanitize<0x11, 0x43727970>;
+using ATASanitizeBlockErase = ATASanitize<0x12, 0x426B4572>;
+using ATASanitizeOverwrite = ATASanitize<0x14, 0x4F57'0000'0000, 1>;
+
+/// Whether a drive has something to say about how it is.
+class ATARequestSense : public ATACommand {
+ public:
+  ATARequestSense() { Request().current = {0, 0, 0, 0, 0, 0, 0x0B}; }
+  bool SenseDataAvailable() const { return Request().returned[10] & 1; }
+};

@@ -60,7 +60,7 @@ std::vector<std::uint8_t> transfer_of(std::uint64_t lba, std::size_t size, std::
 
 std::bitset<256> SupportedVPDPages::pages() const { return set_of(content(result())); }
 
-std::bitset<256> ReadSupportedLogPages::pages() const { return set_of(content(result())); }
+std::bitset<256> pagesListedIn(const Reply<LogPageHeader>& page) { return set_of(content(page)); }
 
 std::string VPDPage80::serialNumber() const {
   const Bytes text = content(result());
@@ -88,6 +88,26 @@ std::span<const std::uint8_t> VolumeIdentification::identifier() const {
   return {};
 }
 
+ModeSense10::Bytes ModeSense10::header() const {
+  const Bytes all = result().bytes();
+  const std::size_t total = std::min(all.size(), std::size_t{result()->length} + sizeof result()->length);
+  const std::size_t header = sizeof(ModeHeader) + result()->blockDescriptorLength;
+  return header < total ? all.first(header) : Bytes();
+}
+
+std::map<std::uint8_t, ModeSense10::Bytes> ModeSense10::pages() const {
+  std::map<std::uint8_t, Bytes> pages;
+  constexpr std::size_t code_and_length = 2;
+  const Bytes all = result().bytes();
+  Bytes rest = all.first(std::min(all.size(), result()->length + code_and_length)).subspan(header().size());
+  while (!header().empty() && rest.size() >= code_and_length) {
+    const Bytes page = rest.first(std::min(rest.size(), rest[1] + code_and_length));
+    pages[page[0] & 0x3F] = page;
+    rest = rest.subspan(page.size());
+  }
+  return pages;
+}
+
 SCSIReportSupportedOpCodes::SCSIReportSupportedOpCodes(std::uint8_t opcode, std::uint8_t serviceAction)
     : Query(512, std::vector<std::uint8_t>{0xA3, 0x0C, 2, opcode, 0, serviceAction, 0, 0, 2, 0, 0, 0}) {
   NoCache(true);
@@ -99,3 +119,28 @@ SCSIReadBlocks::SCSIReadBlocks(std::uint64_t lba, host::Bytes data, std::uint16_
 
 SCSIWriteBlocks::SCSIWriteBlocks(std::uint64_t lba, host::ConstBytes data, std::uint16_t blockSize)
     : ScsiCommand(transfer_of(lba, data.size(), blockSize, 0x2A, 0x8A), EnTransferType::Out, host::outgoing(data)) {}
+
+SCSIParameters::SCSIParameters(const std::array<std::uint8_t, 4>& beginning, host::ConstBytes data)
+    : ScsiCommand({}, data.empty() ? EnTransferType::None : EnTransferType::Out, host::outgoing(data)) {
+  if (data.size() > 0xFFFF) return;  // without a block nothing is sent
+  const auto& [operation, flags, page, subpage] = beginning;
+  setBlock({operation, flags, page, subpage, 0, 0, 0, static_cast<std::uint8_t>(data.size() >> 8),
+            static_cast<std::uint8_t>(data.size()), 0});
+}
+
+ModeSelect6::ModeSelect6(host::ConstBytes data) : ScsiCommand({}, EnTransferType::Out, host::outgoing(data)) {
+  if (data.size() <= 0xFF) setBlock({0x15, 0, 0, 0, static_cast<std::uint8_t>(data.size()), 0});
+}
+
+SCSILogSelect::SCSILogSelect(host::ConstBytes data, const Options& options)
+    : SCSIParameters({0x4C, static_cast<std::uint8_t>(options.reset << 1 | options.save),
+                      static_cast<std::uint8_t>(options.values << 6 | (options.page & 0x3F)), options.subpage},
+                     options.page == 0 && options.subpage == 0 ? data : host::ConstBytes()) {}
+
+SCSISanitize::SCSISanitize(Method method, bool unrestricted)
+    : SCSIParameters({0x48, static_cast<std::uint8_t>(0x80 | unrestricted << 5 | method)}, parameters(method)) {}
+
+host::ConstBytes SCSISanitize::parameters(Method method) {
+  static constexpr std::uint8_t one_pass_of_zeros[] = {1, 0, 0, 4, 0, 0, 0, 0};
+  return method == overwrite ? host::ConstBytes(one_pass_of_zeros) : host::ConstBytes();
+}

@@ -1,8 +1,10 @@
-// SCSI commands that read something from a device, a row each: what the reply holds, how many bytes are asked for, and
-// the command block. Only the members that someone reads have a name; the rest of a reply is in its bytes().
+// SCSI commands. Those that read something from a device are a row each: what the reply holds, how many bytes are asked
+// for, and the command block. Only the members that someone reads have a name; the rest of a reply is in its bytes().
 #pragma once
 
+#include <array>
 #include <bitset>
+#include <map>
 
 #include "storage/command/command.hpp"
 
@@ -97,13 +99,38 @@ struct SanitizePage {
 };
 using VPDPageD0 = SCSIReadVPDPage<0xD0, SanitizePage, 60>;
 
+/// MODE SENSE, without descriptors of blocks. The header of the reply has eight bytes.
+template <std::uint8_t Page, MadeOfBytes Record, std::uint16_t Length, std::uint8_t Subpage = 0>
+using SCSIModeSense = SCSIQuery<Record, Length, 0x5A, 8, Page, Subpage, 0, 0, 0, (Length >> 8), (Length & 0xFF), 0>;
+
 struct RigidDiskGeometry {
   std::uint8_t header[8];
   std::uint8_t page;  ///< in the low six bits
   std::uint8_t others[19];
   be16 rotationRate;
 };
-using RigidDiskGeometryModePage = SCSIQuery<RigidDiskGeometry, 32, 0x5A, 8, 0x04, 0, 0, 0, 0, 0, 32, 0>;
+using RigidDiskGeometryModePage = SCSIModeSense<0x04, RigidDiskGeometry, 32>;
+
+struct ModeHeader {
+  be16 length;  ///< of what follows these two bytes
+  std::uint8_t medium;
+  std::uint8_t deviceSpecific;
+  std::uint8_t others[2];
+  be16 blockDescriptorLength;
+};
+/// All mode pages of a device. It fails when the device names a length that can't be.
+class ModeSense10 : public SCSIQuery<ModeHeader, 0xFC00, 0x5A, 0, 0x3F, 0, 0, 0, 0, 0xFC, 0, 0> {
+ public:
+  using Bytes = std::span<const std::uint8_t>;  ///< within the command
+
+  /// What stands before the pages: the header with the descriptors of blocks. Empty without pages.
+  Bytes header() const;
+  /// By their codes, each with its own two bytes of code and length. Of several with the same code the last counts.
+  std::map<std::uint8_t, Bytes> pages() const;
+
+ protected:
+  bool sendCommand(SCSIDevice& device) override { return SCSIQuery::sendCommand(device) && !header().empty(); }
+};
 
 struct Capacity10 {
   be32 lastBlock;  ///< all ones: too many for this command
@@ -131,10 +158,14 @@ template <std::uint8_t Page, MadeOfBytes Record, std::uint16_t Length, std::uint
 using SCSIReadLogPage =
     SCSIQuery<Record, Length, 0x4D, 0, Page, 0, 0, 0, FirstParameter, (Wanted >> 8), (Wanted & 0xFF), 0>;
 
-class ReadSupportedLogPages : public SCSIReadLogPage<0x00, LogPageHeader, 256> {
+std::bitset<256> pagesListedIn(const Reply<LogPageHeader>& page);
+template <std::uint8_t Page, std::uint16_t Length>
+class SupportedLogPages : public SCSIReadLogPage<Page, LogPageHeader, Length> {
  public:
-  std::bitset<256> pages() const;
+  std::bitset<256> pages() const { return pagesListedIn(this->result()); }
 };
+using ReadSupportedLogPages = SupportedLogPages<0x00, 256>;
+using ReadNVMESupportedLogPages = SupportedLogPages<cumulative, 512>;  ///< of an NVMe drive that takes SCSI commands
 
 struct SolidStateMediaPage {
   std::uint8_t others[11];
@@ -190,6 +221,46 @@ struct OperationCodeSupport {
 class SCSIReportSupportedOpCodes : public Query<ScsiCommand, OperationCodeSupport> {
  public:
   SCSIReportSupportedOpCodes(std::uint8_t opcode, std::uint8_t serviceAction);
+};
+
+/// A block that tells the length of the data that goes with it. More data than it can tell of isn't sent.
+class SCSIParameters : public ScsiCommand {
+ protected:
+  /// The block's first four bytes. The data is lent.
+  SCSIParameters(const std::array<std::uint8_t, 4>& beginning, host::ConstBytes data);
+};
+
+/// Settings of a device, made of mode pages unless it is an old one. Saved ones outlast a reset.
+class SCSIModeSelect : public SCSIParameters {
+ public:
+  SCSIModeSelect(host::ConstBytes data, bool hasPages, bool save)
+      : SCSIParameters({0x55, static_cast<std::uint8_t>(hasPages << 4 | save)}, data) {}
+};
+class ModeSelect6 : public ScsiCommand {
+ public:
+  explicit ModeSelect6(host::ConstBytes data);
+};
+
+/// Sets what a device counts: by the data, or with a page, for which no data is sent, all that the page has.
+class SCSILogSelect : public SCSIParameters {
+ public:
+  struct Options {
+    std::uint8_t page = 0, subpage = 0;
+    std::uint8_t values = 0;  ///< 0 thresholds, 1 counters; 2 and 3 the defaults of both
+    bool reset = false, save = false;
+  };
+  SCSILogSelect(host::ConstBytes data, const Options& options);
+};
+
+/// Makes a drive erase ALL THAT IT HOLDS, for good. The drive answers at once and goes on by itself. Should it fail, it
+/// does nothing else until it is erased after all; only one that was erased unrestricted can be let go.
+class SCSISanitize : public SCSIParameters {
+ public:
+  enum Method : std::uint8_t { overwrite = 1, block_erase = 2, crypto_erase = 3 };
+  SCSISanitize(Method method, bool unrestricted);
+
+ private:
+  static host::ConstBytes parameters(Method method);
 };
 
 /// Lets a drive go whose sanitize operation failed. It erases nothing.

@@ -6,6 +6,7 @@
 #include "storage/command/questions.hpp"
 #include "storage/core/device.hpp"
 #include "storage/core/device_operation.hpp"
+#include "storage/core/relatives.hpp"
 #include "storage/schema/feature_pages.hpp"
 #include "storage/schema/listed.hpp"
 #include "storage/system/logical_devices.hpp"
@@ -97,6 +98,9 @@ inline const Core::Filter notDuringActivation = {
     {isActivatingFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activationComment}};
 inline const Core::Filter notDuringOrBeforeActivation = {
     {willActivateFirmware, names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activationComment}};
+inline const Core::Filter onlyBehindArrayController = {
+    {[](Core::Device& device) { return !Core::findUp<ArrayController>(device); },
+     names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE, "Parent controller not found - probably an HBA."}};
 inline const Core::Filter onlyWithStatusOk = {{hasControllerProblem,
                                                names::ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK,
                                                "Controller attr ATTR_NAME_STATUS is not OK"}};

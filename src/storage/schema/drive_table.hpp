@@ -57,4 +57,11 @@ struct DriveTable {
   }
 };
 
+/// For a reply that goes back to the controller with changes: whether a table of this length, in bytes, lies in it as a
+/// whole, and behind the fields that it always has.
+template <class Payload>
+bool holdsTable(const Reply<Payload>& reply, std::uint64_t start, std::uint64_t length) {
+  return start >= reply.template place<&Payload::reserved>() && start + length <= reply.bytes().size();
+}
+
 }  // namespace Schema

@@ -50,6 +50,60 @@ TEST(SCSICommands, ReadAndWriteBlocksAtAnyAddress) {
   EXPECT_EQ(drive.sent.back().data, data);
 }
 
+TEST(SCSICommands, SplitTheModePages) {
+  ScriptedDevice drive;
+  const Bytes two_pages{0, 17, 0, 0, 0, 0, 0, 2, 9, 9, 0x81, 2, 7, 7, 0x08, 40, 1, 2, 3, 4, 5};
+  drive.answers = {{.data = two_pages},
+                   {.data = {0, 6, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4}},
+                   {.data = {0xFF, 0xFF, 0, 0, 0, 0, 0xFF, 0xFF}}};
+  ModeSense10 all;
+  ASSERT_TRUE(all(drive));
+  EXPECT_EQ(all.header().size(), 10);
+  const auto pages = all.pages();
+  ASSERT_EQ(pages.size(), 2);
+  EXPECT_TRUE(std::ranges::equal(pages.at(1), Bytes{0x81, 2, 7, 7}));
+  EXPECT_TRUE(std::ranges::equal(pages.at(8), Bytes{0x08, 40, 1, 2, 3})) << "longer than the reply";
+  EXPECT_FALSE(all(drive)) << "a header alone";
+  EXPECT_FALSE(all(drive)) << "the pages would begin behind the reply";
+  EXPECT_TRUE(all.pages().empty());
+}
+
+TEST(SCSICommands, ChangeSettingsOnlyAsFarAsTheirBlocksCanTell) {
+  ScriptedDevice drive;
+  const Bytes data(300), little(12), much(0x10000);
+  EXPECT_TRUE(SCSIModeSelect(data, true, false)(drive));
+  EXPECT_FALSE(SCSIModeSelect(much, true, true)(drive));
+  EXPECT_TRUE(ModeSelect6(little)(drive));
+  EXPECT_FALSE(ModeSelect6(data)(drive));
+  EXPECT_TRUE(SCSILogSelect(little, {.values = 1, .save = true})(drive));
+  EXPECT_TRUE(SCSILogSelect(little, {.page = 0x11, .subpage = 2, .values = 3, .reset = true})(drive));
+  EXPECT_EQ(drive.blocks(),
+            (Texts{"55100000000000012C00", "150000000C00", "4C014000000000000C00", "4C02D102000000000000"}));
+  EXPECT_EQ(drive.sent.back().length, 0);
+}
+
+TEST(SCSICommands, EraseADrive) {
+  ScriptedDevice drive;
+  EXPECT_TRUE(SCSISanitize(SCSISanitize::block_erase, true)(drive));
+  EXPECT_TRUE(SCSISanitize(SCSISanitize::crypto_erase, false)(drive));
+  EXPECT_EQ(drive.sent.back().length, 0);
+  EXPECT_TRUE(SCSISanitize(SCSISanitize::overwrite, false)(drive));
+  EXPECT_EQ(drive.sent.back().data, (Bytes{1, 0, 0, 4, 0, 0, 0, 0}));
+  EXPECT_EQ(drive.blocks(), (Texts{"48A20000000000000000", "48830000000000000000", "48810000000000000800"}));
+}
+
+TEST(ATACommands, EraseADrive) {
+  ScriptedDevice drive;
+  ATASanitizeOverwrite overwrite(true);
+  EXPECT_TRUE(overwrite(drive));
+  EXPECT_EQ(overwrite.Request().previous, (ATARequest::TaskFile{0, 0, 0, 0x57, 0x4F}));
+  ATASanitizeBlockErase block_erase(false);
+  EXPECT_TRUE(block_erase(drive));
+  EXPECT_EQ(block_erase.Request().previous, (ATARequest::TaskFile{0, 0, 0x42}));
+  EXPECT_TRUE(ATASanitizeCryptoScramble(true)(drive));
+  EXPECT_EQ(drive.blocks(), (Texts{"141100000000B400", "120072456B00B400", "111070797200B400"}));
+}
+
 TEST(ATACommands, ReadTheSanitizeStatus) {
   struct Drive : ATADevice {
     bool sendATACommand(ATACommand& command) override {

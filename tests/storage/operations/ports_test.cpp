@@ -3,6 +3,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/enclosure.hpp"
 #include "storage/schema/parts.hpp"
+#include "storage/schema/physical_drive.hpp"
 #include "tests/support/told_controller.hpp"
 
 namespace {
@@ -299,6 +300,70 @@ TEST(Links, AreNotMadeWithDrivesThatTheControllerSaysNothingOf) {
   const auto root = read(machine, mixes);
   const Core::Device& port = *root->find(root->children().front()->toString() + ",Port:0");
   EXPECT_EQ(linked(port, ASSOCIATION_PORT_DEVICE), Ids());
+}
+
+TEST(Phys, TellHowFastTheyAreAndWhatHangsOnThem) {
+  const auto tells = [](std::uint8_t type, std::uint16_t count) {
+    return [=](payload::PHYSICAL_DRIVE_STATUS& status) {
+      status.bDeviceType = type;
+      status.wPHYCount = count;
+      status.bPHYConnectedDeviceType[0] = 7;
+      status.bPHYConnectedDeviceType[1] = 0xFF;
+      status.wPHYToAttachedDeviceIndex[0] = 300;
+      status.bNegotiatedLogicalLinkRate[0] = 10;
+      status.bNegotiatedPhysicalLinkRate[0] = 3;
+      status.bMaxLinkRate[0] = 11;
+    };
+  };
+  constexpr std::uint8_t sas = 2, nvme = 9;
+  const Machine machine{"controller", "sas-drive\nenclosure-processor\nexpander\ntape-drive"};
+  const auto root = read(machine);
+  Core::DeviceOperation discover(OPERATION_DISCOVER_PHYS);
+  const auto drive = Core::findDown<Schema::PhysicalDrive>(*root).at(0);
+  for (const auto& [type, rates] : {std::pair{sas, std::array{"6_0_GBPS", "SATA_SPIN_UP_HOLD", "12_0_GBPS"}},
+                                    std::pair{nvme, std::array{"PCIE_GEN3", "UNKNOWN", "PCIE_GEN4"}}}) {
+    machine->device<simulator::Device>("sas-drive").tells = tells(type, 2);
+    EXPECT_TRUE(drive->perform(discover));
+    const auto phys = Core::findDown<Schema::Phy>(*drive);
+    ASSERT_EQ(phys.size(), 2) << "the same when they are found again";
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_STATUS), "OK");
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_NEGOTIATED_LINK_RATE), rates[0]);
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_NEGOTIATED_PHYSICAL_LINK_RATE), rates[1]);
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_MAXIMUM_LINK_RATE), rates[2]);
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_ATTACHED_DEVICE_TYPE), "7");
+    EXPECT_EQ(value_of(*phys[0], ATTR_NAME_ATTACHED_BMIC_INDEX), "300");
+    EXPECT_EQ(value_of(*phys[1], ATTR_NAME_STATUS), "DEVICE_NOT_ATTACHED");
+    EXPECT_FALSE(phys[1]->hasAttribute(ATTR_NAME_MAXIMUM_LINK_RATE));
+  }
+  machine->device<simulator::Device>("sas-drive").tells = tells(sas, 0xFFFF);
+  EXPECT_TRUE(drive->perform(discover));
+  EXPECT_EQ(Core::findDown<Schema::Phy>(*drive).size(), 256);
+  machine->traffic.disturb(Fault::failed, simulator::bmic(0x15));
+  EXPECT_FALSE(drive->perform(discover));
+
+  const auto tape = Core::findDown<Schema::TapeDrive>(*root).at(0);
+  EXPECT_TRUE(tape->perform(discover));
+  EXPECT_EQ(Core::findDown<Schema::Phy>(*tape).size(), 1);
+  EXPECT_FALSE(discover.row().filter.refusal(*tape));
+  EXPECT_TRUE(discover.row().filter.refusal(*root)) << "there is no controller above";
+}
+
+TEST(Tasks, TellWhetherTheControllerScansItsDrives) {
+  const Machine machine{"controller"};
+  const auto controller = read(machine)->children().front();
+  Core::DeviceOperation discover(OPERATION_DISCOVER_TASKS);
+  const auto status = [&] {
+    EXPECT_TRUE(controller->perform(discover));
+    const auto tasks = Core::findDown<Schema::Tasks>(*controller);
+    EXPECT_EQ(tasks.size(), 1);
+    EXPECT_EQ(value_of(*tasks.at(0), ATTR_NAME_TASK_NAME), "SurfaceScan");
+    return value_of(*tasks.at(0), ATTR_NAME_TASK_STATUS);
+  };
+  EXPECT_EQ(status(), "STOPPED");
+  machine->device<KestroArray>("controller").tells<payload::SURFACE_STATUS>(surface_analysis).wSurfaceDelay = 3;
+  EXPECT_EQ(status(), "RUNNING");
+  machine->traffic.disturb(Fault::failed, simulator::bmic(surface_analysis));
+  EXPECT_EQ(status(), "");
 }
 
 TEST(Requery, MakesTheControllerLookAgainAtADeviceOrAtAll) {

@@ -1,4 +1,6 @@
 // What a controller tells of one of its drives, and what becomes of it when the drive is read.
+#include "base/checksum.hpp"
+#include "storage/core/capability_mask.hpp"
 #include "storage/schema/controller_quirks.hpp"
 #include "storage/schema/drive_quirks.hpp"
 #include "tests/storage/operations/told_drive.hpp"
@@ -424,6 +426,83 @@ TEST(ReadDrive, TakesNoSerialNumberForAnotherThatTheDriveDidNotTell) {
   drive.inTree().Clear();
   drive.machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0x12), 100);
   expect(drive.readAgain(), {{ATTR_NAME_SERIAL_NUMBER, "S1"}, {ATTR_NAME_SERIAL_NUMBER_MISMATCH, ""}});
+}
+
+/// The record that a controller leaves on a drive, in 48 blocks from the last one on that READ(10) can name.
+class RecordOnDrive {
+ public:
+  RecordOnDrive() : bytes(48 * 512) {
+    bytes[0] = 3;
+    put(16, "QNKA_RIS");
+    put(24, {"\0\x09", 2});
+    put(40, {"\0\0\x5F\0", 4});
+    put(4232, "CONTROLLER-00016and more");
+    put(21296 + 3 * 32 + 21, "\2\5");
+  }
+  void put(std::size_t place, std::string_view text) { std::ranges::copy(text, &bytes[place]); }
+  void seal() { std::ranges::copy(bytes_of(be32(checksum(std::span(bytes).subspan(16, 0x5F00 - 16)))), &bytes[8]); }
+
+  /// The drive as it is read when it has this record.
+  Core::Device& read(OneDrive& one) {
+    one.tells([](DriveStatus& s) {
+      s.qwRISStartingLBA = 0xFFFFFFF8;
+      s.dwRISSize = 48;
+    });
+    one.machine->traffic.answer(simulator::scsi(0x28), {{bytes.begin(), bytes.begin() + 4096}});
+    for (std::size_t piece = 1; piece < 6; ++piece)
+      one.machine->traffic.answer(
+          [=](const simulator::Passage& each) {
+            return each.block[0] == 0x88 && record_at<be64>(each.block, 2) == 0xFFFFFFF8 + 8 * piece;
+          },
+          {{bytes.begin() + 4096 * piece, bytes.begin() + 4096 * (piece + 1)}});
+    return one.read();
+  }
+
+  simulator::Bytes bytes;
+};
+
+TEST(ReadDrive, FindsTheControllerThatMadeItPartOfAnArray) {
+  using Mask = Interface::StorageMod::GlobalCapabilityMaskClass;
+  const Attributes known = {{ATTR_NAME_RIS_VALID, "TRUE"},
+                            {ATTR_NAME_CREATING_CONTROLLER_SERIAL_NUMBER, "CONTROLLER-00016"},
+                            {ATTR_NAME_CREATING_CONTROLLER_DRIVE_BOX, "2"},
+                            {ATTR_NAME_CREATING_CONTROLLER_DRIVE_BAY, "5"},
+                            {ATTR_NAME_CREATING_CONTROLLER_DRIVE_INDEX, "3"}};
+  const Attributes unknown = {{ATTR_NAME_RIS_VALID, "FALSE"}, {ATTR_NAME_CREATING_CONTROLLER_SERIAL_NUMBER, ""}};
+  const auto reads = [](const OneDrive& one) {
+    return std::ranges::count_if(one.machine->traffic.log(), [](const auto& each) {
+      return each.device == "sas-drive" && (each.block[0] == 0x28 || each.block[0] == 0x88);
+    });
+  };
+  RecordOnDrive record;
+  record.seal();
+  {
+    OneDrive one("controller", "sas-drive");
+    expect(record.read(one), {{ATTR_NAME_RIS_VALID, ""}});
+    EXPECT_EQ(reads(one), 0) << "nobody asked for it";
+  }
+  Mask::m_PDriveControllerInfo = true;
+  OneDrive one("controller", "sas-drive");
+  expect(record.read(one), known);
+  EXPECT_EQ(reads(one), 6);
+  one.machine->traffic.disturb(simulator::Fault::failed, simulator::scsi(0x88));
+  expect(one.readAgain(), {{ATTR_NAME_RIS_VALID, "FALSE"}, {ATTR_NAME_CREATING_CONTROLLER_DRIVE_BAY, "5"}});
+  EXPECT_EQ(reads(one), 8) << "none after the one that failed";
+
+  for (const auto& [place, text] : {std::pair{16u, "X"}, {25u, "\x08"}, {40u, "\1"}, {5000u, "X"}}) {
+    RecordOnDrive broken = record;
+    broken.put(place, text);
+    if (place != 5000) broken.seal();
+    OneDrive other("controller", "sas-drive");
+    expect(broken.read(other), unknown);
+  }
+  for (const std::uint32_t blocks : {0u, 0x800001u, 0xFFFFFFFFu}) {
+    OneDrive other("controller", "sas-drive");
+    other.tells([=](DriveStatus& s) { s.dwRISSize = blocks; });
+    expect(other.read(), unknown);
+    EXPECT_EQ(reads(other), 0) << blocks;
+  }
+  Mask::m_PDriveControllerInfo = false;
 }
 
 }  // namespace

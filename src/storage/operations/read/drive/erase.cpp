@@ -98,7 +98,7 @@ std::string_view ask_sata_drive(Schema::PhysicalDrive& drive) {
 
 std::string_view ask_drive(const DriveReply& reply) {
   const std::string_view interface = reply.interface();
-  if (!sanitizesByItself(reply)) return none;
+  if (!drivesSanitizeThemselves(reply.controller)) return none;
   if (interface == names::ATTR_VALUE_INTERFACE_SAS || interface == names::ATTR_VALUE_INTERFACE_SAS_SSD)
     return ask_sas_drive(reply.drive);
   if (interface == names::ATTR_VALUE_INTERFACE_SATA || interface == names::ATTR_VALUE_INTERFACE_SATA_SSD)

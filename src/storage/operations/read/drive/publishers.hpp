@@ -17,6 +17,9 @@ void publishCapacity(const DriveReply& reply);
 void publishIdentity(const DriveReply& reply);
 void publishCondition(const DriveReply& reply);
 
+// Which controller made it part of an array (creator.cpp). That costs many commands, so it is read only when asked for.
+void publishCreator(const DriveReply& reply);
+
 // What it can be used for (use.cpp). This builds on most of the others.
 void publishUse(const DriveReply& reply);
 
@@ -25,8 +28,8 @@ void publishWear(const DriveReply& reply);
 
 // How it can be made to erase all that it holds by itself (sanitize.cpp).
 void publishSanitize(const DriveReply& reply);
-/// Whether the drive is asked, because its controller can't tell.
-bool sanitizesByItself(const DriveReply& reply);
+/// Whether the drives of a controller are asked, and erase themselves, because the controller can't have them do it.
+bool drivesSanitizeThemselves(const Schema::ArrayController& controller);
 
 // How it is (status.cpp), also when the controller didn't answer. With it come an erase that it goes through
 // (erase.cpp) and, of one that is well, what was counted on it (statistics.cpp).

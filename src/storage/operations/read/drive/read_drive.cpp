@@ -42,6 +42,7 @@ void read_drive(Schema::PhysicalDrive& drive, const DeviceOperation& operation) 
     publishCapacity(reply);
     publishIdentity(reply);
     publishCondition(reply);
+    publishCreator(reply);
   }
   publishUse(reply);
   // Its discovery told what it is used for. Without one, somebody may have made an array of it since.

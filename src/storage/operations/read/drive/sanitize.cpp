@@ -127,7 +127,7 @@ DriveStatus ask_drive(const DriveReply& reply) {
   constexpr std::uint8_t unknown_lock = 0x0C;
   DriveStatus told{.bSanitizePolicy = unknown_lock};
   std::ranges::copy(reply.status.sDriveModel, told.sDriveModel);
-  if (!sanitizesByItself(reply)) return told;
+  if (!drivesSanitizeThemselves(reply.controller)) return told;
   const std::string& protocol = reply.drive.getValueFor(names::ATTR_NAME_PROTOCOL);
   if (protocol == names::ATTR_VALUE_PROTOCOL_SATA) ask_sata_drive(reply, told);
   if (protocol == names::ATTR_VALUE_PROTOCOL_SAS) ask_sas_drive(reply, told);
@@ -136,10 +136,10 @@ DriveStatus ask_drive(const DriveReply& reply) {
 
 }  // namespace
 
-bool sanitizesByItself(const DriveReply& reply) {
+bool drivesSanitizeThemselves(const Schema::ArrayController& controller) {
   using Mask = Interface::StorageMod::GlobalCapabilityMaskClass;
-  const std::string& family = reply.controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY);
-  return !reply.controllerHas(names::ATTR_NAME_CONTROLLER_SANITIZE_SUPPORTED) && Mask::m_SanitizeSupport &&
+  const std::string& family = controller.getValueFor(names::ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY);
+  return !controller.hasAttributeAndIsTrue(names::ATTR_NAME_CONTROLLER_SANITIZE_SUPPORTED) && Mask::m_SanitizeSupport &&
          Mask::m_DirectAccessSanitizeSupport &&
          (family == names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ARDENVIK ||
           family == names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MIRVOSTAN);
