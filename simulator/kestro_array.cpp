@@ -211,14 +211,21 @@ Answer KestroArray::bmic(const Command& command) {
     case 0x27:
     case 0x36:
     case 0x37: return take_package(command);
+    case 0x46: return access_backplane_memory(command);
     case 0x65: return sense_bus_parameters(command.block[5]);
     case 0x68: return pass_on(command);
+    case 0x6C:
+      part_images[record_at<be32>(command.block, 2)].assign(command.sent.begin(), command.sent.end());
+      return {};
     case 0x92: return inquire_specially(command.block[2] + 256u * command.block[9]);
     case 0x98:
     case 0x99: is_paused = command.block[6] == 0x98; return {};
     case 0x9A: return look_again(command);
     case 0xD2: return collect(command);
     case 0xD3: firmware_.discard(); return {};
+    case 0xD4:
+      if (command.block[5] == 2) activation_delay = record_at<le16>(command.sent);
+      return tell(command);
     case 0xE4: return erase_drives(command);
     case 0xE5: return sense_erase_progress();
     case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
@@ -441,6 +448,14 @@ Answer KestroArray::report_logical_luns() const {
   data.resize(8);
   data.insert(data.end(), entries.begin(), entries.end());
   return {std::move(data)};
+}
+
+Answer KestroArray::access_backplane_memory(const Command& command) {
+  auto& memory = backplane_memories[command.block[2]];
+  if (command.block[0] == 0x26) return {{memory.begin(), memory.end()}};
+  if (command.sent.size() > memory.size()) return Answer::refusal(invalid_field);
+  std::ranges::copy(command.sent, memory.begin());
+  return {};
 }
 
 Answer KestroArray::take_package(const Command& command) {

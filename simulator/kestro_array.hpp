@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <tuple>
 
@@ -46,6 +47,12 @@ class KestroArray : public Adapter {
   unsigned disk_searches = 0;
   /// The devices that it was told to look at again, by number; FFFFFFFFh stands for all.
   std::vector<std::uint32_t> looked_again_at;
+  /// In minutes, before it takes over firmware while it works.
+  std::uint16_t activation_delay = 0;
+  /// The memories of its backplanes, by their numbers on its bus.
+  std::map<std::uint8_t, std::array<std::uint8_t, 256>> backplane_memories;
+  /// The images that it took for parts which it flashes itself, by what names the part in the command block.
+  std::map<std::uint32_t, Bytes> part_images;
 
   const PciIdentity& pci() const { return pci_; }
   const Firmware& firmware() const { return firmware_; }
@@ -68,6 +75,7 @@ class KestroArray : public Adapter {
   Answer report_physical_luns() const;
   Answer report_logical_luns() const;
   Answer look_again(const Command& command);
+  Answer access_backplane_memory(const Command& command);
   Answer take_package(const Command& command);
   Answer collect(const Command& command);
   void tell_of_self_encryption();

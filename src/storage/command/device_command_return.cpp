@@ -1,5 +1,7 @@
 #include "storage/command/device_command_return.hpp"
 
+#include "storage/command/firmware_commands.hpp"
+
 namespace DeviceCommandReturn {
 
 void recordFailure(const SCSIStatus& command, Core::OperationReturn& result) {
@@ -20,6 +22,12 @@ void recordFailure(const NVMECommand& command, Core::OperationReturn& result) {
   else
     result.Fail(names::ATTR_VALUE_STATUS_FAILURE, {{names::ATTR_NAME_SCSI_COMMAND_STATUS, request.commandStatus},
                                                    {names::ATTR_NAME_NVME_COMMAND_STATUS, request.commandStatus}});
+}
+
+void recordFailure(const FlashSESFirmware& command, Core::OperationReturn& result) {
+  recordFailure(static_cast<const SCSIStatus&>(command), result);
+  if (result.hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR))
+    result.Publish(names::ATTR_NAME_ADDITIONAL_STATUS, command.addtionalStatus());
 }
 
 }  // namespace DeviceCommandReturn

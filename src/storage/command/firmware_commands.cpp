@@ -14,8 +14,6 @@ using Common::DebugLogger;
 using Common::Synchronization::Sleep;
 using host::ConstBytes;
 
-constexpr unsigned activate = 15;
-
 /// What the fields of a command can say about a piece, in bytes.
 struct Fields {
   std::size_t unit;
@@ -58,7 +56,7 @@ ImagePieces pieces_for(unsigned mode, std::initializer_list<unsigned> at_once,
   const auto among = [&](std::initializer_list<unsigned> modes) {
     return std::ranges::find(modes, mode) != modes.end();
   };
-  if (mode == activate) return ImagePieces(1);  // without data
+  if (mode == FirmwareMode::activate) return ImagePieces(1);  // without data
   if (among(at_once)) return cut(image, image.size());
   return among(in_pieces) ? cut(image, size) : ImagePieces{};
 }
@@ -135,10 +133,12 @@ bool FlashPhysicalDriveFirmware::sendCommand(SCSIDevice& device) {
 }
 
 FlashSESFirmware::FlashSESFirmware(std::uint16_t type, ConstBytes image, std::size_t pieceSize, std::uint8_t bufferId)
-    : type_(type), bufferId_(bufferId) {
+    : type_(type), bufferId_(type == FirmwareMode::activate ? std::uint8_t{0} : bufferId) {
   const bool as_records = type == (records | 7) || type == (records | 14);
   pieces_ = as_records ? record_blocks(image) : pieces_for(type, {5}, {1, 7, 14}, image, pieceSize);
 }
+
+bool FlashSESFirmware::fits() const { return all_fit(pieces_, write_buffer); }
 
 bool FlashSESFirmware::sendCommand(SCSIDevice& device) {
   static Common::Synchronization::ProcessMutex turn;

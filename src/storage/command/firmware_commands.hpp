@@ -11,6 +11,12 @@
 #include "host/host.hpp"
 #include "storage/command/command.hpp"
 
+/// Modes that the SCSI and ATA commands share.
+namespace FirmwareMode {
+inline constexpr std::uint8_t defer = 14;     ///< the device keeps the image, and runs what it has
+inline constexpr std::uint8_t activate = 15;  ///< it runs the image that it kept
+}  // namespace FirmwareMode
+
 struct ImagePiece {
   std::size_t offset = 0;
   host::ConstBytes data;
@@ -41,6 +47,7 @@ class FlashPhysicalDriveFirmware : public ScsiCommand {
 
 /// To an enclosure processor, by SCSI WRITE BUFFER. Mode 5 sends the image at once, 1, 7 and 14 in pieces; 15 activates
 /// what mode 14 brought. Threads that flash several processors take turns, piece by piece.
+/// The activation names no buffer.
 class FlashSESFirmware : public ScsiCommand {
  public:
   /// Added to mode 7 or 14: the image is a text of S-records and goes out in blocks of whole records.
@@ -49,6 +56,7 @@ class FlashSESFirmware : public ScsiCommand {
   explicit FlashSESFirmware(std::uint16_t type, host::ConstBytes image = {}, std::size_t pieceSize = 0,
                             std::uint8_t bufferId = 0);
 
+  bool fits() const;
   /// What the processor said besides, when it refused the last piece.
   std::uint32_t addtionalStatus() const { return additionalStatus_; }
 

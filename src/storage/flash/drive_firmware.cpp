@@ -1,14 +1,13 @@
 // Brings new firmware to a drive: by NVMe commands to an NVMe drive that no RAID controller stands before, and to every
 // other one by SCSI commands, which can carry ATA commands.
 #include <algorithm>
-#include <array>
 
 #include "base/text.hpp"
 #include "storage/command/firmware_commands.hpp"
 #include "storage/common/debug_logger.hpp"
-#include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
+#include "storage/flash/image_transfer.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/non_kestroarray_physical_drive.hpp"
 #include "storage/schema/physical_drive.hpp"
@@ -43,64 +42,25 @@ bool speaks_nvme(const Core::Device& drive) {
   return drive.hasAttributeAndIs(ATTR_NAME_PROTOCOL, ATTR_VALUE_PROTOCOL_NVME);
 }
 
-/// These operations take no file.
-host::ConstBytes image_in(const DeviceOperation& operation, OperationReturn& result) {
-  if (operation.hasArgument(ATTR_NAME_BUFFER_ADDRESS)) return ImageArgument(operation, result).bytes();
-  result.Fail(ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_BUFFER_ADDRESS}});
-  return {};
-}
-
-template <class Number>
-Number number_argument(const DeviceOperation& operation, std::string_view name, Number usual, OperationReturn& result) {
-  if (!operation.hasArgument(name)) return usual;
-  const auto number = number_in<Number>(operation.getArgValue(name));
-  if (!number) result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{ATTR_NAME_ARGUMENT_NAME, name}});
-  return number.value_or(usual);
-}
-
 // --- By SCSI commands
 
-constexpr std::uint8_t defer = 14, activate = 15;
-constexpr std::uint8_t defer_and_activate = 0xEF;  ///< no mode of a drive: it stands for the two above
-
-/// The commands that bring an image.
-struct CommandSet {
-  const char* name;
-  std::string_view mode, piece_size;  ///< arguments
-  std::uint8_t at_once;               ///< the mode that sends it in one piece
-  std::array<std::uint8_t, 4> modes;
-};
-constexpr CommandSet write_buffer = {"SCSI WRITE BUFFER",
-                                     ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                                     ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE,
-                                     5,
-                                     {5, 7, defer, defer_and_activate}};
-constexpr CommandSet download_microcode = {"ATA DOWNLOAD UCODE",
-                                           ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_SUBCOMMAND,
-                                           ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_TRANSFER_SIZE,
-                                           7,
-                                           {3, 7, defer, defer_and_activate}};
+constexpr ImageMode write_buffer_modes[] = {{5, true}, {7}, {defer}, {defer_and_activate}},
+                    microcode_modes[] = {{3}, {7, true}, {defer}, {defer_and_activate}};
+constexpr ImageCommands write_buffer = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
+                                        ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, write_buffer_modes},
+                        download_microcode = {"ATA DOWNLOAD UCODE",
+                                              ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_SUBCOMMAND,
+                                              ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_TRANSFER_SIZE, microcode_modes};
 constexpr std::uint32_t usual_piece = 32768;
 
 template <class Download>
-OperationReturn send_image(SCSIDevice& drive, const DeviceOperation& operation, const CommandSet& commands,
+OperationReturn send_image(SCSIDevice& drive, const DeviceOperation& operation, const ImageCommands& commands,
                            std::uint8_t usual_mode) {
   OperationReturn result;
-  const auto mode = number_argument(operation, commands.mode, usual_mode, result);
-  const auto piece_size = number_argument(operation, commands.piece_size, usual_piece, result);
-  const host::ConstBytes image = image_in(operation, result);
+  const ImageTransfer transfer(operation, commands, usual_mode, usual_piece, result);
   if (!result) return result;
-
-  DebugLogger::Log(2, "Flash started %s - mode:0x%02X", commands.name, mode);
-  Download download(mode == defer_and_activate ? defer : mode, image, piece_size);
-  if (std::ranges::count(commands.modes, mode) == 0 || !download.fits())
-    result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID);
-  executeCommand(download, drive, result);
-  if (result && mode == defer_and_activate) {
-    DebugLogger::Log(2, "Activating firmware %s", commands.name);
-    executeCommand(Download(activate), drive, result);
-  }
-  DebugLogger::Log(2, result ? "Flash succeeded" : "Flash failed");
+  DebugLogger::Log(2, "Flash started %s - mode:0x%02X", commands.name, transfer.mode());
+  transfer.run<Download>(drive, result);
   return result;
 }
 
@@ -184,30 +144,19 @@ OperationReturn flash_behind_adapter(NonKestroArrayPhysicalDrive& drive, const D
 
 // --- What the operation accepts
 
-void offer_mode(Core::Capability& modes, const CommandSet& commands, std::uint8_t mode, bool is_usual,
-                std::uint32_t longest_piece, std::uint32_t longest_image) {
-  Core::Capability& choice = modes.Subscribe(CapabilityInstance(mode, is_usual, is_usual));
-  if (mode != commands.at_once) {
-    Core::Capability& piece = choice.Subscribe(openArgument(commands.piece_size));
-    piece.Receive(ATTR_NAME_MAXIMUM_VALUE, longest_piece);
-    piece.Subscribe(CapabilityInstance(usual_piece, true, true));
-  }
-  offerImage(choice).Receive(ATTR_NAME_MAXIMUM_VALUE, longest_image);
-}
-
 Core::Capability scsi_choices(const Core::Device& drive) {
   const std::uint32_t longest_piece = drive.type() == ATTR_VALUE_TYPE_PHYSICAL_DRIVE ? 0xFC00 : 0xFFFFFF;
   Core::Capability root;
   Core::Capability& modes = root.Subscribe(CapabilityClass(write_buffer.mode));
-  for (const std::uint8_t mode : write_buffer.modes)
-    if (!speaks_nvme(drive) || mode == defer_and_activate)
-      offer_mode(modes, write_buffer, mode, speaks_nvme(drive) || mode == 7, longest_piece,
-                 mode == write_buffer.at_once ? longest_piece : 0xFFFFFFFF);
+  for (const ImageMode& mode : write_buffer_modes)
+    if (!speaks_nvme(drive) || mode.number == defer_and_activate)
+      offer_mode(modes, write_buffer, mode, speaks_nvme(drive) || mode.number == 7, usual_piece, longest_piece,
+                 mode.at_once ? longest_piece : 0xFFFFFFFF);
   if (!drive.hasAttributeAndIs(ATTR_NAME_PROTOCOL, ATTR_VALUE_PROTOCOL_SATA)) return root;
   Core::Capability& subcommands =
       root.Subscribe(CapabilityClass(download_microcode.mode, ATTR_VALUE_INSTANCE_TYPE_NUMERIC));
-  for (const std::uint8_t subcommand : download_microcode.modes)
-    offer_mode(subcommands, download_microcode, subcommand, false, longest_piece, 255 * 512);
+  for (const ImageMode& subcommand : microcode_modes)
+    offer_mode(subcommands, download_microcode, subcommand, false, usual_piece, longest_piece, 255 * 512);
   return root;
 }
 

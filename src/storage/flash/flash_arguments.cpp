@@ -25,17 +25,19 @@ std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationR
 
 }  // namespace
 
-ImageArgument::ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result) {
+ImageArgument::ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result,
+                             std::size_t longest) {
   constexpr std::string_view memory = names::ATTR_NAME_BUFFER_ADDRESS, file = names::ATTR_NAME_FIRMWARE_FILE_NAME;
-  if (operation.hasArgument(memory)) {
+  const bool in_memory = operation.hasArgument(memory);
+  if (in_memory)
     bytes_ = operation.getArgAnyValue(memory).get<host::ConstBytes>();
-    if (bytes_.empty())
-      result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{names::ATTR_NAME_ARGUMENT_NAME, memory}});
-  } else if (operation.hasArgument(file)) {
+  else if (operation.hasArgument(file))
     bytes_ = file_ = ReadFileData(operation.getArgValue(file), result);
-  } else {
+  else
     result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, file}});
-  }
+  if (bytes_.data() && !bytes_.empty() && bytes_.size() <= longest) return;
+  result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID, {{names::ATTR_NAME_ARGUMENT_NAME, in_memory ? memory : file}});
+  bytes_ = {};
 }
 
 }  // namespace Operations

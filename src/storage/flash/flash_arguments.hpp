@@ -2,9 +2,12 @@
 #pragma once
 
 #include <functional>
+#include <limits>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/text.hpp"
 #include "host/host.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_command.hpp"
@@ -16,8 +19,9 @@ namespace Operations {
 /// in the file ATTR_NAME_FIRMWARE_FILE_NAME.
 class ImageArgument {
  public:
-  /// Without a whole image there are no bytes, and the result tells why.
-  ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result);
+  /// Without a whole image, or with one of more bytes than `longest`, there are none, and the result tells why.
+  ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result,
+                std::size_t longest = std::numeric_limits<std::size_t>::max());
   ImageArgument(const ImageArgument&) = delete;
 
   host::ConstBytes bytes() const { return bytes_; }
@@ -27,6 +31,19 @@ class ImageArgument {
   std::vector<std::uint8_t> file_;
   host::ConstBytes bytes_;
 };
+
+/// Without the argument the usual number. When there is none of that either, or the text is no such number, the result
+/// tells it.
+template <class Number>
+Number number_argument(const Core::DeviceOperation& operation, std::string_view name, std::optional<Number> usual,
+                       Core::OperationReturn& result) {
+  const bool is_given = operation.hasArgument(name);
+  const std::optional<Number> number = is_given ? number_in<Number>(operation.getArgValue(name)) : usual;
+  if (!number)
+    result.Fail(is_given ? names::ATTR_VALUE_STATUS_ARGUMENT_INVALID : names::ATTR_VALUE_STATUS_ARGUMENT_MISSING,
+                {{names::ATTR_NAME_ARGUMENT_NAME, name}});
+  return number.value_or(Number{});
+}
 
 /// A switch that the caller didn't touch is on.
 inline bool isSwitchedOn(const Core::DeviceOperation& operation, std::string_view argument) {

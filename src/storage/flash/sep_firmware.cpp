@@ -7,7 +7,7 @@
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/flash_choices.hpp"
-#include "storage/flash/flash_filters.hpp"
+#include "storage/flash/sep_controllers.hpp"
 #include "storage/flash/sep_flash.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/enclosure_model.hpp"
@@ -26,52 +26,12 @@ namespace {
 
 using Processors = std::vector<std::shared_ptr<SEP>>;
 
-/// A line of controllers that hands firmware on to processors.
-struct Family {
-  std::string_view family;
-  float firmware;  ///< that its controllers need for it
-  bool scans;      ///< they look for their devices only when told to
-};
-constexpr Family families[] = {
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_BALMORVEN, 1.94f, true},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_KORBINAL, 1.54f, true},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL, 1.54f, true},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ARDENVIK, 0.02f, false},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MIRVOSTAN, 0.01f, false},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_OKRALUN, 0, false},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_ZANTRO, 0, false},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_CRENSHOLM, 0, false},
-    {ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_TELMIRA, 0, false},
-};
-/// Of another family only this model does.
-constexpr Family special_model = {"ATTR_VALUE_CONTROLLER_NAME_SAS_103C_3225", 1.72f, true};
-
-const Family* family_of(const Core::AttributeSource& controller) {
-  if (controller.hasAttributeAndIs(ATTR_NAME_CONTROLLER_NAME, special_model.family)) return &special_model;
-  const auto known =
-      std::ranges::find(families, controller.getValueFor(ATTR_NAME_CONTROLLER_FIRMWARE_FAMILY), &Family::family);
-  return known == std::end(families) ? nullptr : known;
-}
-
-bool has_unfit_adapter(Core::Device& device) {
-  const auto adapter = Core::findUp<HostBusAdapter>(device);
-  return adapter && !adapter->hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA);
-}
-
-bool has_old_controller(Core::Device& device) {
-  if (Core::findUp<HostBusAdapter>(device)) return false;  // its firmware doesn't matter
-  const auto controller = Core::findUp<ArrayController>(device);
-  const Family* const family = controller ? family_of(*controller) : nullptr;
-  return !family || version_number(*controller, ATTR_NAME_FIRMWARE_VERSION) < family->firmware;
-}
-
 bool can_be_flashed(const std::shared_ptr<SEP>& processor) {
   return lookupFlashInfo(*processor) && checkSEPFWVersion(*processor);
 }
 
 const Core::Filter filter =
-    Core::Filter{{has_unfit_adapter, ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}} +
-    Schema::notDuringOrBeforeActivation + controllerStatus +
+    processorsInReach +
     Core::Filter{
         {[](Core::Device& device) {
            return device.type() != ATTR_VALUE_TYPE_SEP && device.type() != ATTR_VALUE_TYPE_ARRAY_CONTROLLER &&
@@ -81,8 +41,8 @@ const Core::Filter filter =
         {[](Core::Device& device) { return device.type() == ATTR_VALUE_TYPE_SEP && !lookupFlashInfo(device); },
          ATTR_VALUE_UNAVAILABLE_REASON_SEP_NOT_FLASHABLE},
         {[](Core::Device& device) { return std::ranges::none_of(Core::findDown<SEP>(device), can_be_flashed); },
-         ATTR_VALUE_UNAVAILABLE_REASON_SEP_FIRMWARE_BELOW_MINIMUM_REVISION},
-        {has_old_controller, ATTR_VALUE_UNAVAILABLE_REASON_REQUIRE_CONTROLLER_FIRMWARE_UPGRADE}};
+         ATTR_VALUE_UNAVAILABLE_REASON_SEP_FIRMWARE_BELOW_MINIMUM_REVISION}} +
+    notWithOldController;
 
 // --- What the operation accepts
 
@@ -140,18 +100,6 @@ OperationReturn refused(const Core::AttributeSource& reason, const SEP& processo
   return result;
 }
 
-/// It takes half a minute at least, and six at most.
-void wait_for(const SEPFlash& flash) {
-  constexpr unsigned pause = 15'000, most = 25;
-  DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
-  Sleep(pause);
-  for (unsigned attempt = 0; attempt < most; ++attempt) {
-    Sleep(pause);
-    if (flash.Ping()) return;
-  }
-  DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", most * pause / 1000);
-}
-
 OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation) {
   if (const auto refusal = filter.refusal(processor)) return refused(*refusal, processor);
   OperationReturn result;
@@ -160,7 +108,10 @@ OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation
   const ActivityPause pause(processor, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
   SEPFlash flash(processor, *lookupFlashInfo(processor), image.bytes());
   flash.Flash();
-  if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && flash.canPerformReset() && flash.Reset()) wait_for(flash);
+  if (isSwitchedOn(operation, ATTR_NAME_RESET_SEP) && flash.canPerformReset() && flash.Reset()) {
+    DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
+    flash.search.Wait();
+  }
   return flash.result;
 }
 
@@ -251,13 +202,14 @@ class Run {
     std::erase_if(flashes, [](SEPFlash* flash) { return !flash->Reset(); });
     DebugLogger::Log(2, "Waiting for the SEP to come back online after reset");
     Sleep(wait_);
-    if (const Family* const family = controller_ ? family_of(*controller_) : nullptr; family && family->scans) {
+    if (const auto* const family = controller_ ? familyForProcessors(*controller_) : nullptr; family && family->scans) {
       DebugLogger::Log(2, "Scanning for the devices");
       CISSScan()(*controller_);
       DebugLogger::Log(2, "Scan completed");
     }
     for (const SEPFlash* const flash : flashes)
-      if (!flash->Ping()) DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
+      if (!flash->search.Ping())
+        DebugLogger::Log(2, "WARNING: Device did not answer ping after %u seconds!", wait_ / 1000);
   }
 
   const std::shared_ptr<ArrayController> controller_;  ///< null behind a host bus adapter

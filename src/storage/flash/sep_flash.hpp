@@ -1,18 +1,13 @@
-// New firmware for one enclosure processor: the download, the change to it, and the search for the processor, which
-// drops off its controller meanwhile and may come back under another number.
+// New firmware for one enclosure processor: the download, the change to it, and the search for the processor then.
 //
 //   SEPFlash flash(processor, *lookupFlashInfo(processor), image);
 //   flash.Flash();
-//   if (flash.canPerformReset() && flash.Reset())
-//     while (!flash.Ping()) Sleep(15'000);
+//   if (flash.canPerformReset() && flash.Reset()) flash.search.Wait();
 //   return flash.result;
 #pragma once
 
-#include <string>
-
 #include "storage/flash/flash_arguments.hpp"
-#include "storage/flash/sep_products.hpp"
-#include "storage/schema/array_controller.hpp"
+#include "storage/flash/sep_search.hpp"
 
 namespace Operations {
 
@@ -27,32 +22,16 @@ class SEPFlash {
   bool canPerformReset() const;
   /// Tells it. Returns whether it restarts now and can be looked for: a host bus adapter can't be asked.
   bool Reset();
-  /// Whether the processor is there again.
-  bool Ping() const;
 
+  const SESPinger search;
   Core::OperationReturn result;
 
  private:
-  /// Which processor a controller tells of, and how it is reached. What the controller doesn't know is empty or 0.
-  struct Place {
-    Place(const payload::PHYSICAL_DRIVE_STATUS& status, bool has_paths);
-
-    std::string product;
-    std::uint64_t sasAddress;
-    std::string port, activePort;
-    std::uint8_t box, activeBox;
-    float firmware;
-  };
-  /// None without an answer.
-  std::optional<Place> ask(std::uint16_t number) const;
-  bool isSame(const Place& found) const;
   void log(const char* step, char mode) const;
 
   Schema::SEP& processor_;
   const FlashProductInfo& product_;
   const host::ConstBytes image_;
-  const std::shared_ptr<Schema::ArrayController> controller_;
-  const std::optional<Place> place_;
   std::optional<ActivityPause> pause_;  ///< behind a host bus adapter
 };
 

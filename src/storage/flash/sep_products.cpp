@@ -26,6 +26,11 @@ bool checkSEPFWVersion(Core::Device& processor) {
          version_number(processor, names::ATTR_NAME_FIRMWARE_REVISION) >= product->minimumFirmware;
 }
 
+bool checkIsSEPModelResetable(Core::Device& processor) {
+  const FlashProductInfo* const product = lookupFlashInfo(processor);
+  return product && product->flashMode == FlashProductInfo::deferred_and_activated && checkSEPFWVersion(processor);
+}
+
 float version_number(const Core::AttributeSource& device, std::string_view attribute) {
   return std::strtof(device.getValueFor(attribute).c_str(), nullptr);
 }

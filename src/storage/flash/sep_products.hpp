@@ -38,6 +38,8 @@ std::vector<FlashProductInfo>& flashProducts();
 const FlashProductInfo* lookupFlashInfo(Core::Device& processor);
 /// Whether it runs the firmware that it needs to take another.
 bool checkSEPFWVersion(Core::Device& processor);
+/// Whether it can be flashed, and told then to run what it was sent.
+bool checkIsSEPModelResetable(Core::Device& processor);
 
 /// The number that a version begins with.
 float version_number(const Core::AttributeSource& device, std::string_view attribute);

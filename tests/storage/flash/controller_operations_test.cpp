@@ -4,7 +4,10 @@
 #include "simulator/kestro_array.hpp"
 #include "storage/core/operation_registry.hpp"
 #include "storage/schema/array_controller.hpp"
+#include "storage/schema/host_bus_adapter.hpp"
 #include "storage/schema/mod_root.hpp"
+#include "storage/schema/non_kestroarray_physical_drive.hpp"
+#include "tests/storage/flash/flashable.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/roads.hpp"
 
@@ -126,6 +129,30 @@ TEST_F(ControllerOperations, PauseAndResumeWorkInTheBackground) {
   machine->traffic.disturb(simulator::Fault::failed, simulator::bmic(0x99));
   EXPECT_EQ(run(resume, names::ATTR_VALUE_DISABLE_HOTPLUG_EVENTS_TRUE), success) << "although it was refused";
   EXPECT_EQ(sent(), (std::vector<std::string>{"00000001 98", "00000000 98", "00000001 99"}));
+}
+
+TEST(BackgroundActivity, PausesOnOneDeviceBehindAnAdapter) {
+  const Flashable found("host-bus-adapter\nexpander\nenclosure-processor\nsas-drive");
+  const auto state = names::ATTR_NAME_BACKGROUND_ACTIVITY_STATE,
+             resume = names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_ENABLE,
+             not_applicable = names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE;
+  const std::vector<std::string> commands = {"host-bus-adapter CC 77 00 31", "host-bus-adapter CC 77 00 32"};
+  Core::Device &processor = found.the<Schema::SEP>(), &drive = found.the<Schema::NonKestroArrayPhysicalDrive>();
+  for (Core::Device* const device : {&processor, &drive}) {
+    EXPECT_EQ(refusal(*device, pausing), "");
+    EXPECT_EQ(Core::DeviceOperation(pausing).getCapability(*device).children().size(), 1);
+    const std::size_t before = found.sent().size();
+    EXPECT_FALSE(found.perform(*device, pausing));
+    EXPECT_TRUE(found.perform(*device, pausing, {{state, names::ATTR_VALUE_BACKGROUND_ACTIVITY_STATE_DISABLE}}));
+    EXPECT_TRUE(found.perform(*device, pausing, {{state, resume}}));
+    const auto sent = found.sent();
+    EXPECT_EQ(std::vector(sent.begin() + static_cast<std::ptrdiff_t>(before), sent.end()), commands);
+  }
+  found.the<Schema::HostBusAdapter>().Publish(names::ATTR_NAME_ADAPTER_TYPE,
+                                              names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
+  EXPECT_EQ(refusal(drive, pausing), not_applicable);
+  const Flashable behind_controller;
+  EXPECT_EQ(refusal(behind_controller.the<Schema::SEP>(), pausing), not_applicable);
 }
 
 }  // namespace
