@@ -66,6 +66,11 @@ const struct Road {
   std::string kind;
 } roads[] = {{Drives::able, "sas-drive"}, {Drives::old, "sas-drive"}, {Drives::old, "sata-drive"}};
 
+void let_drives_take_ata_commands() {
+  Interface::StorageMod::InitializeModule();
+  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_SEND_ATA_COMMAND);
+}
+
 std::string status_of(const Core::OperationReturn& result) { return value_of(result, ATTR_NAME_STATUS); }
 
 TEST(EraseDrive, IsRefusedWhereNothingCanDoIt) {
@@ -87,7 +92,7 @@ TEST(EraseDrive, IsRefusedWhereNothingCanDoIt) {
 }
 
 TEST(EraseDrive, ErasesThatDriveAsItIsTold) {
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_SEND_ATA_COMMAND);
+  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads)
     for (const unsigned request : {crypto_scramble, block_erase, overwrite, pattern_2}) {
       Drives drives(controller, kind);
@@ -101,18 +106,19 @@ TEST(EraseDrive, ErasesThatDriveAsItIsTold) {
 }
 
 TEST(EraseDrive, TellsWhenTheCommandFails) {
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_SEND_ATA_COMMAND);
+  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads)
     for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
       Drives drives(controller, kind);
       drives.machine->traffic.disturb(fault, Drives::is_erase);
       EXPECT_FALSE(drives.erase(overwrite)) << kind << " " << static_cast<int>(fault);
+      EXPECT_EQ(drives.sent().size(), 1);
       EXPECT_EQ(drives.erased(), std::vector<unsigned>(3));
     }
 }
 
 TEST(EraseDrive, SendsNothingAfterAFailure) {
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_SEND_ATA_COMMAND);
+  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads) {
     Drives drives(controller, kind);
     EXPECT_EQ(status_of(drives.erase(overwrite, Core::OperationReturn(ATTR_VALUE_STATUS_DEVICE_DELETED))),
