@@ -11,6 +11,7 @@ struct Field {
   std::string_view name;
   std::size_t size;
   bool text;
+  std::string_view type;  ///< "WORD", "char []" or the payload that lies there
 };
 
 /// In the order in which they lie in the payload. None for a name that is no payload's.

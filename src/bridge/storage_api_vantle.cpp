@@ -31,7 +31,7 @@ class SearchLog : public Common::OutputStream {
 };
 
 std::shared_ptr<Core::Device> start_library() {
-  Interface::VantleMod::InitializeModule(false);
+  Interface::VantleMod::InitializeModule(false, false);
   Interface::StorageMod::InitializeModule();
 #define OPERATION(type, operation) Core::Device::RegisterOperation(names::type, names::operation);
 #include "bridge/operations.def"

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/local_time.hpp"
+#include "storage/common/output_streams.hpp"
 
 namespace Common {
 
@@ -44,6 +45,7 @@ void log_formatted(int level, const char* format, std::va_list arguments) {
 }  // namespace
 
 void DebugLogger::RegisterDebugOutputStream(int levelMask, std::shared_ptr<OutputStream> stream) {
+  if (dynamic_cast<OutputStreamToLog*>(stream.get())) return;
   const std::lock_guard lock(DebugLogMutex);
   registry.push_back({levelMask, std::move(stream)});
   wanted |= levelMask;

@@ -30,6 +30,12 @@ class OutputStreamToFile : public OutputStream {
   std::ofstream file_;
 };
 
+/// Into the log, at the level of commands. It can't be registered there itself.
+class OutputStreamToLog : public OutputStream {
+ public:
+  void Accept(std::string_view text) override { DebugLogger::LogMessage(DebugLogger::command, text); }
+};
+
 class OutputStreamToBuffer : public OutputStream {
  public:
   void Accept(std::string_view text) override { text_ += text; }

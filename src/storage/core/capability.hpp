@@ -20,6 +20,7 @@ class Capability : public AttributeSource {
  public:
   explicit Capability(std::string_view type = names::ATTR_NAME_CAPABILITY) : type_(type) {}
 
+  std::string_view type() const { return type_; }
   const std::list<Capability>& children() const { return children_; }
   /// Adds a child and returns it, so that it can be completed in its place. In a class an instance carries its value
   /// under the argument's name, and an older one with the same value is dropped.

@@ -15,6 +15,8 @@ struct GlobalCapabilityMaskClass {
   static inline bool m_EnableKVTScriptingSplitJoin = false;
   /// Flashes enclosure processors that no table names, too.
   static inline bool m_EnableAnySEPFlash = true;
+  /// No operation changes it, and none asks for it.
+  static inline bool m_EnableAnyExpanderFlash = true;
   /// Reads from a drive which controller made its configuration.
   static inline bool m_PDriveControllerInfo = false;
   static inline bool m_EncryptionSupport = true;

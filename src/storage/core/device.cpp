@@ -14,7 +14,14 @@ using Common::DebugLogger;
 
 namespace Core {
 
-Device::Device(std::string_view type) : type_(type) { Receive(names::ATTR_NAME_TYPE, type); }
+Device::Device(std::string_view type, Copy copy) : type_(type), copy_(copy) { Receive(names::ATTR_NAME_TYPE, type); }
+
+Device::Device(const Device& original)
+    : AttributeSource(original),
+      enable_shared_from_this(),
+      type_(original.type_),
+      copy_(original.copy_),
+      id_(original.id_) {}
 
 std::shared_ptr<Device> Device::find(std::string_view id) {
   const Lock held = lock();
@@ -27,7 +34,19 @@ std::shared_ptr<Device> Device::find(std::string_view id) {
   return id == trimmed(root->toString()) ? root : nullptr;
 }
 
-Device& Device::receive(const std::shared_ptr<Device>& found) {
+std::shared_ptr<Device> Device::clone() const {
+  const Lock held = lock();
+  assert(copy_ && "its type has to say how it is copied");
+  const auto copy = copy_(*this);
+  copyChildrenTo(*copy);
+  return copy;
+}
+
+void Device::copyChildrenTo(Device& copy) const {
+  for (const auto& child : children_) child->copyChildrenTo(copy.take(child->copy_(*child)));
+}
+
+Device& Device::take(const std::shared_ptr<Device>& found) {
   const Lock held = lock();
   std::string key = std::string(found->type()) + ' ' + found->key();
   const auto [first, last] = children_by_key_.equal_range(key);
@@ -35,6 +54,7 @@ Device& Device::receive(const std::shared_ptr<Device>& found) {
   const bool is_known = known != last;
   Device& child = is_known ? *known->second : *found;
   assert(!weak_from_this().expired() && "devices are made with std::make_shared");
+  assert(found->copy_ && "its type has to say how it is copied");
   found->parent_ = weak_from_this();
   Device* const other = foundElsewhere(*found, child);
   if (&child != found.get() || (other && !is_known)) found->parent_.reset();
@@ -147,6 +167,14 @@ const std::map<std::string_view, AttributeSource>& Device::unavailableOperationR
   const Lock held = lock();
   registerWriteOperations({});
   return unavailable_;
+}
+
+void Device::RefreshOperations() {
+  const Lock held = lock();
+  std::erase_if(operations_, [](const OperationRow* each) { return each->kind == Kind::write; });
+  for (const OperationRow* each : registeredOperations(type_))
+    if (each->kind == Kind::write) unavailable_.erase(each->name);
+  write_operations_pending_ = true;
 }
 
 bool Device::offers(const OperationRow& operation) {

@@ -24,6 +24,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "storage/common/synchronization.hpp"
@@ -53,7 +54,6 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   using Devices = std::vector<std::shared_ptr<Device>>;
   using Lock = std::unique_lock<Common::Synchronization::RecursiveProcessMutex>;
 
-  Device(const Device&) = delete;
   Device& operator=(const Device&) = delete;
   virtual ~Device() = default;
 
@@ -78,7 +78,17 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// Takes in a device that was discovered below this one. When it is a child already, the child stays and takes over
   /// what the found one carries. One that the re-enumeration at work has found below another device stays there.
   /// Returns the one that is in the tree now.
-  Device& receive(const std::shared_ptr<Device>& found);
+  template <class Type>
+  Device& receive(const std::shared_ptr<Type>& found) {
+    if constexpr (!std::is_abstract_v<Type>) found->copy_ = copy_of<Type>;
+    return take(found);
+  }
+
+  /// A tree of its own, made of copies of this device and all below it. What is known of them is kept; operations and
+  /// associations come with the copy's first re-enumeration.
+  std::shared_ptr<Device> clone() const;
+  /// Whether the two stand for the same thing below the same parent, be it in different trees.
+  bool isCopyOf(const Device& other) const { return type_ == other.type_ && key() == other.key() && isSame(other); }
 
   /// Runs an operation on this device. Its arguments hold for this run only.
   [[nodiscard]] OperationReturn perform(DeviceOperation& operation);
@@ -90,6 +100,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::vector<OperationReturn> Refresh();
   /// Forgets all that is below this device.
   std::vector<OperationReturn> Reset();
+  /// Lets the write operations that this device offers be decided anew, as when a setting has changed.
+  void RefreshOperations();
 
   /// The operations that can be performed on this device by request, as the last re-enumeration left them.
   std::vector<std::string_view> operations();
@@ -109,7 +121,16 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::vector<std::string> associations() const;
 
  protected:
-  explicit Device(std::string_view type);
+  using Copy = std::shared_ptr<Device> (*)(const Device&);
+  template <class Type>
+  static std::shared_ptr<Device> copy_of(const Device& device) {
+    return std::make_shared<Type>(dynamic_cast<const Type&>(device));
+  }
+
+  /// Who receives a device knows its type, and so how it is copied. The type says it itself when it isn't received, or
+  /// not as what it is: `Device(names::ATTR_VALUE_TYPE_MOD_ROOT, copy_of<ModRoot>)`.
+  explicit Device(std::string_view type, Copy copy = nullptr);
+  Device(const Device& original);
 
  private:
   friend class Reenumeration;
@@ -136,6 +157,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   /// Children stand in ascending order of this, and equal ones in the order in which they were found.
   virtual int rank(const Device& /*child*/) const { return 0; }
 
+  Device& take(const std::shared_ptr<Device>& found);
+  void copyChildrenTo(Device& copy) const;
   /// A device that the re-enumeration at work has found already with the id of this one, which isn't `known`; null when
   /// there is none.
   Device* foundElsewhere(const Device& found, const Device& known) const;
@@ -148,6 +171,7 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   void registerWriteOperations(const ReenumeratePredicate& predicate);
 
   const std::string_view type_;
+  Copy copy_;
   std::string id_;
   std::shared_ptr<Tree> tree_ = std::make_shared<Tree>();
   std::weak_ptr<Device> parent_;

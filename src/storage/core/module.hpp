@@ -1,4 +1,4 @@
-// What the library's core tells about itself, and its one switch.
+// What the library's core tells about itself, and its switches.
 #pragma once
 
 #include <string_view>
@@ -7,9 +7,12 @@ namespace Interface::VantleMod {
 
 inline constexpr std::string_view Version = "6.10.8.0";
 inline constexpr std::string_view BuildDate = "2022-04-26";
+inline constexpr std::string_view SCMRevision = "00000000";  ///< of the sources; the build doesn't say which
 
-/// Only the first call counts. With profiling each result tells how long its operation took, and is logged.
-void InitializeModule(bool enableProfiling);
+/// Only the first call counts. With the debug file each re-enumeration leaves the whole tree, as DumpXML writes it, in
+/// the current folder. With profiling each command and each operation tells how long it took.
+void InitializeModule(bool enableDebugXMLFile, bool enableProfiling);
+bool debugXMLFileEnabled();
 bool profilingEnabled();
 
 }  // namespace Interface::VantleMod

@@ -2,15 +2,28 @@
 #include <utility>
 
 #include "storage/common/debug_logger.hpp"
+#include "storage/common/output_streams.hpp"
 #include "storage/core/device.hpp"
 #include "storage/core/device_event_publisher.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
 #include "storage/core/operation_registry.hpp"
+#include "storage/core/tree_dump.hpp"
 
 using Common::DebugLogger;
 
 namespace Core {
+
+namespace {
+
+void writeDebugFile(Device& device) {
+  auto root = device.getDevicePtr();
+  while (auto parent = root->pParent()) root = std::move(parent);
+  Common::OutputStreamToFile file("application.exe.xml", false);
+  DumpXML(*root, file);
+}
+
+}  // namespace
 
 /// One run over a device and what is below it. Each pass goes over all devices before the next one begins: what links
 /// devices needs all of them read, and what decides on write operations needs all of them linked.
@@ -64,12 +77,12 @@ std::vector<OperationReturn> Reenumeration::run(Device& device) {
   if (Interface::VantleMod::profilingEnabled()) summary.Publish(names::ATTR_NAME_PERFORM_TIME, timer.elapsedSeconds());
   results_.push_back(std::move(summary));
   DebugLogger::LogMessage(progress, "Reenumerate Complete");
+  if (Interface::VantleMod::debugXMLFileEnabled()) writeDebugFile(device);
   return std::move(results_);
 }
 
 void Reenumeration::recover(Device& device) {
-  std::erase_if(device.operations_, [](const auto* each) { return each->kind == Kind::write; });
-  device.write_operations_pending_ = true;
+  device.RefreshOperations();
   for (const auto& child : device.children_) {
     child->deleted_ = false;
     recover(*child);
@@ -132,7 +145,9 @@ void Reenumeration::perform(Device& device, const OperationRow& operation) {
 
 std::vector<OperationReturn> Device::Reenumerate(const ReenumeratePredicate& predicate) {
   static std::atomic<unsigned> runs = 0;
+  static auto& reenumMutex = *new Common::Synchronization::ProcessMutex;  // trees can have the same hardware
   const Lock held = lock();
+  const std::lock_guard alone(reenumMutex);
   OnBeforeReenumerateEventPublisher.Notify(getDevicePtr());
   const std::shared_ptr<Tree> tree = tree_;
   tree->reenumeration = ++runs;

@@ -31,7 +31,7 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
 
   ArrayController(const std::string& handle, std::uint16_t maxLogicalUnits, std::uint16_t maxPhysicalUnits,
                   std::string uniqueId)
-      : Device(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER),
+      : Device(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, copy_of<ArrayController>),
         ConcreteBMICDevice(handle, maxLogicalUnits, maxPhysicalUnits),
         ConcreteSCSIDevice(handle),
         uniqueId_(std::move(uniqueId)) {}

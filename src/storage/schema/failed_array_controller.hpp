@@ -8,7 +8,8 @@ namespace Schema {
 class FailedArrayController : public Core::Device {
  public:
   explicit FailedArrayController(std::string uniqueId)
-      : Device(names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER), uniqueId_(std::move(uniqueId)) {}
+      : Device(names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER, copy_of<FailedArrayController>),
+        uniqueId_(std::move(uniqueId)) {}
 
  private:
   std::string key() const override { return uniqueId_; }

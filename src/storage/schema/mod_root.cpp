@@ -12,7 +12,8 @@ std::atomic<unsigned> instances = 0;
 
 }  // namespace
 
-ModRoot::ModRoot() : Device(names::ATTR_VALUE_TYPE_MOD_ROOT), name_("MR:" + std::to_string(instances++)) {
+ModRoot::ModRoot()
+    : Device(names::ATTR_VALUE_TYPE_MOD_ROOT, copy_of<ModRoot>), name_("MR:" + std::to_string(instances++)) {
   namespace Module = Interface::VantleMod;
   Receive(names::ATTR_NAME_UNIQUE_ID, name_);
   Receive(names::ATTR_NAME_VANTLEMOD_VERSION, std::string(Module::Version) + ' ' + std::string(Module::BuildDate));

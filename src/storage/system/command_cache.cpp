@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/watch.hpp"
+#include "storage/system/command_logger.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/send_command.hpp"
 
@@ -123,31 +124,36 @@ bool answer(const std::string& handle, Request& request, bool passThrough, bool 
 }  // namespace
 
 bool ProcessSCSICommand(const std::string& handle, SCSIRequest& request, bool passThrough, bool noCache) {
+  const CommandTimer timer("SCSI Command", request.cdb.empty() ? 0 : request.cdb.front());
   return answer(handle, request, passThrough, noCache, SendSCSICommand);
 }
 bool ProcessBMICCommand(const std::string& handle, BMICRequest& request, bool passThrough, bool noCache) {
+  const CommandTimer timer("BMIC Opcode", request.opcode, Common::DebugLogger::bmic);
   return answer(handle, request, passThrough, noCache, SendBMICCommand);
 }
 bool ProcessATACommand(const std::string& handle, ATARequest& request) {
+  const CommandTimer timer("ATA Command");
   return forward(handle, request, SendATACommand);
 }
 bool ProcessCSMICommand(const std::string& handle, CSMIRequest& request) {
+  const CommandTimer timer("CSMI Command");
   return forward(handle, request, SendCSMICommand);
 }
 bool ProcessNVMECommand(const std::string& handle, NVMERequest& request) {
+  const CommandTimer timer("NVME Command");
   return forward(handle, request, SendNVMECommand);
 }
 bool ProcessLogicalIOCommand(const std::string& handle, LogicalIORequest& request) {
+  const CommandTimer timer("Logical IO Command");
   return forward(handle, request, SendLogicalIOCommand);
 }
 bool ProcessSMPCommand(const std::string& handle, SMPRequest& request) {
+  const CommandTimer timer("SMP Command", request.function);
   return forward(handle, request, SendSMPCommand);
 }
 bool ProcessRegNewDisk(const std::string& handle) {
-  struct Nothing {
-  } nothing;
-  return forward<Nothing>(
-      handle, nothing, *+[](const std::string& device, Nothing&) { return SendRegNewDiskMessage(device); });
+  const host::Asking device(place_in_words(handle));
+  return SendRegNewDiskMessage(handle);  // the driver tells the host; the controller stays as it is
 }
 
 void SetCommandCacheState(bool on) {

@@ -3,7 +3,7 @@
 #include <iomanip>
 #include <sstream>
 
-#include "storage/common/debug_logger.hpp"
+#include "storage/core/module.hpp"
 
 namespace Core::SysMod {
 namespace {
@@ -93,6 +93,15 @@ void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& 
 void EndLogPTCSMICommand(bool ok, const SCSIRequest& request) {
   log(DebugLogger::csmi, "CSMIPT(", HexBytes{request.cdb}, "),Status:", outcome(ok), ",DBS:", request.data.size(),
       ",bStatus:", unsigned{request.scsiStatus}, ",LLCode:", low_level_status(request));
+}
+
+CommandTimer::~CommandTimer() {
+  if (!Interface::VantleMod::profilingEnabled()) return;
+  const double seconds = timer_.elapsedSeconds();
+  if (code_)
+    DebugLogger::Log(level_, "%s 0x%02X took %f seconds", kind_, *code_, seconds);
+  else
+    DebugLogger::Log(level_, "%s took %f seconds", kind_, seconds);
 }
 
 }  // namespace Core::SysMod

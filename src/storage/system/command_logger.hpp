@@ -4,8 +4,11 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "base/requests.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "storage/common/synchronization.hpp"
 
 namespace Core::SysMod {
 
@@ -23,5 +26,21 @@ void EndLogPTSCSICommand(bool ok, const Interface::SysMod::Command::SCSIRequest&
 void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& sasAddress,
                            const Interface::SysMod::Command::SCSIRequest& request);
 void EndLogPTCSMICommand(bool ok, const Interface::SysMod::Command::SCSIRequest& request);
+
+/// Tells at its end how long the command took, when the library was started with profiling.
+class CommandTimer {
+ public:
+  explicit CommandTimer(const char* kind, std::optional<std::uint8_t> code = std::nullopt,
+                        int level = Common::DebugLogger::command)
+      : kind_(kind), code_(code), level_(level) {}
+  CommandTimer(const CommandTimer&) = delete;
+  ~CommandTimer();
+
+ private:
+  const char* const kind_;
+  const std::optional<std::uint8_t> code_;
+  const int level_;
+  const Common::Synchronization::Timer timer_;
+};
 
 }  // namespace Core::SysMod

@@ -27,7 +27,7 @@ std::vector<std::uint8_t> report(const std::string& controller, std::uint8_t opc
   request.timeout = 30;
   request.cdb = block;
   request.data = data;
-  if (!ProcessSCSICommand(controller, request, true, true) || !request.good()) data.clear();
+  if (!ProcessSCSICommand(controller, request, false, false) || !request.good()) data.clear();
   return data;
 }
 

@@ -1,5 +1,6 @@
 #include "storage/system/storage_adapters.hpp"
 
+#include <algorithm>
 #include <cstdio>
 #include <sstream>
 
@@ -9,6 +10,7 @@
 #include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/adapter_entry.hpp"
+#include "storage/system/command_cache.hpp"
 #include "storage/system/open_device_node.hpp"
 #include "storage/system/scsi_command_handler.hpp"
 #include "storage/system/sis_adapters.hpp"
@@ -177,6 +179,7 @@ std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover) {
   log_road(folder, host::machine().list_entries(folder).size(), " listed, ", older.size(), " found");
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, qnkaMgmtApiSig, Protocol::ESXnQNKA, "nqnka");
   PerformNativeDriverDiscoveryFor(handles, mayDiscover, pqiMgmtApiSig, Protocol::ESXnPQI, "npqi");
+  if (Core::SysMod::GetCommandCacheState()) std::ranges::for_each(handles, Core::SysMod::InsertCacheState);
   return handles;
 }
 

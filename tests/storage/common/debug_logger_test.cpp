@@ -42,6 +42,16 @@ TEST(DebugLogger, ShowsBytesInRows) {
   EXPECT_TRUE(stream->buffer().ends_with(" 010  41 41 41 41 " + std::string(36, ' ') + "AAAA\n")) << stream->buffer();
 }
 
+TEST(OutputStreamToLog, LogsTextAsItIs) {
+  const Machine machine{};
+  const auto stream = std::make_shared<OutputStreamToBuffer>();
+  DebugLogger::RegisterDebugOutputStream(1, std::make_shared<Common::OutputStreamToLog>());  // would log into itself
+  DebugLogger::RegisterDebugOutputStream(1, stream);
+  Common::OutputStreamToLog().Accept("100%s");
+  DebugLogger::UnRegisterAllDebugOutputStreams();
+  EXPECT_TRUE(stream->buffer().ends_with("] 100%s\n")) << stream->buffer();
+}
+
 TEST(OutputStreamToFile, StartsAFileAnewOrGoesOnWithIt) {
   const auto path = std::filesystem::temp_directory_path() / ("output_stream" + std::to_string(getpid()));
   const auto content = [&] { return (std::ostringstream() << std::ifstream(path).rdbuf()).str(); };

@@ -1,6 +1,8 @@
 // A controller with drives and an array of some of them, written as the library's own devices and operations are.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <optional>
 #include <set>
@@ -14,6 +16,7 @@
 #include "storage/core/publisher.hpp"
 #include "storage/core/relatives.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/temporary_folder.hpp"
 
 namespace {
 
@@ -41,7 +44,7 @@ struct Hardware {
 } hardware;
 
 struct Root : Device {
-  Root() : Device("test root") {}
+  Root() : Device("test root", copy_of<Root>) {}
 
  private:
   std::string key() const override { return ""; }
@@ -354,23 +357,65 @@ TEST_F(DeviceTree, RunsDeclaredOperationsOnceTheyAreSwitchedOn) {
   EXPECT_EQ(Core::registeredOperations("test other").size(), 1u);
 }
 
+TEST_F(DeviceTree, IsCopiedWithAllThatIsKnown) {
+  root->Reenumerate();
+  const auto copy = root->clone();
+  const auto drive = copy->find("C,PD:1");
+  ASSERT_TRUE(drive);
+  EXPECT_NE(drive, root->find("C,PD:1"));
+  EXPECT_EQ(drive->getValueFor(names::ATTR_NAME_DRIVE_MODEL), "Model X  ");
+  EXPECT_TRUE(drive->operations().empty() && drive->associations().empty());
+  EXPECT_EQ(ids(root->find("C")->clone()->children()), (Texts{"C,PD:1", "C,PD:2", "C,PD:3", "C,A:1"}));
+
+  hardware.drives.erase(1);
+  copy->Reenumerate();
+  EXPECT_EQ(ids(copy->find("C")->children()), (Texts{"C,PD:2", "C,PD:3", "C,A:1"}));
+  EXPECT_EQ(ids(copy->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), Texts{"C,PD:2"});
+  EXPECT_TRUE(root->find("C,PD:1"));
+}
+
+TEST_F(DeviceTree, DecidesAnewOnWriteOperationsWhenAsked) {
+  root->Reenumerate();
+  const auto drive = root->find("C,PD:3");
+  const auto offered = drive->operations();
+  drive->Receive(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_FAILED);
+  EXPECT_EQ(drive->operations(), offered);
+  drive->RefreshOperations();
+  EXPECT_EQ(drive->operations().size(), offered.size() - 1);
+  EXPECT_EQ(drive->unavailableOperationReasons().size(), 1u);
+  drive->Receive(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
+  drive->RefreshOperations();
+  EXPECT_EQ(drive->operations(), offered);
+  EXPECT_TRUE(drive->unavailableOperationReasons().empty());
+}
+
 struct Log : Common::OutputStream {
   void Accept(std::string_view line) override { text += line; }
   std::string text;
 };
 
-TEST_F(DeviceTree, LogsFailedOperations) {
+TEST_F(DeviceTree, LogsFailedOperationsAndLeavesAFile) {
   const Machine machine{};
+  const TemporaryFolder folder;
   const auto log = std::make_shared<Log>();
   Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
-  Interface::VantleMod::InitializeModule(true);
-  Interface::VantleMod::InitializeModule(false);
+  Interface::VantleMod::InitializeModule(true, true);
+  Interface::VantleMod::InitializeModule(false, false);
   DeviceOperation misplaced(read_drive_row);
   const OperationReturn result = root->perform(misplaced);
   Common::DebugLogger::UnRegisterAllDebugOutputStreams();
   EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));
   EXPECT_NE(log->text.find("Performing Operation:  OPERATION_READ_PHYSICAL_DRIVE_INFO\n"), std::string::npos);
   EXPECT_NE(log->text.find("ATTR_NAME_STATUS = ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE\n"), std::string::npos);
+
+  const auto before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.path());
+  root->Reenumerate();
+  root->find("C")->Refresh();
+  std::filesystem::current_path(before);
+  std::string first_line;
+  std::getline(std::ifstream(folder / "application.exe.xml"), first_line);
+  EXPECT_EQ(first_line, "<test root>") << "whatever was re-enumerated, it has the whole tree";
 }
 
 }  // namespace

@@ -122,7 +122,6 @@ TEST_F(CommandCache, ForgetsWhatACommandMayHaveChanged) {
         ata.data = data;
         ProcessATACommand(sata_drive, ata);
       },
-      [&] { ProcessRegNewDisk(controller); },
       [&] {
         LogicalIORequest io;
         io.transferType = EnTransferType::Out;

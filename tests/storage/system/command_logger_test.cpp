@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "storage/common/debug_logger.hpp"
+#include "storage/core/module.hpp"
 #include "tests/support/machine.hpp"
 
 namespace {
@@ -61,6 +62,21 @@ TEST(CommandLogger, TracesEachKindOfCommandInItsOwnForm) {
             "SCSIPT(120000006000) Status:Failed,LLCode:0xFFFFFFFF,DBS:512\n"
             "CSMIPT(120000006000) Address:03,500605B001234567,Dir:InOut,DBS:512,SBS:32\n"
             "CSMIPT(120000006000),Status:Failed,DBS:512,bStatus:40,LLCode:FFFFFFFF\n");
+}
+
+TEST(CommandLogger, TellsHowLongCommandsTookWhenAsked) {
+  const Machine machine{};
+  const auto lines = std::make_shared<Lines>();
+  DebugLogger::RegisterDebugOutputStream(DebugLogger::command | DebugLogger::bmic, lines);
+  { const CommandTimer unasked("ATA Command"); }
+  EXPECT_EQ(lines->text, "");
+  Interface::VantleMod::InitializeModule(false, true);
+  { const CommandTimer timer("ATA Command"); }
+  { const CommandTimer timer("BMIC Opcode", 0x1A, DebugLogger::bmic); }
+  DebugLogger::UnRegisterAllDebugOutputStreams();
+  const std::string& text = lines->text;
+  EXPECT_TRUE(text.starts_with("ATA Command took 0.")) << text;
+  EXPECT_NE(text.find(" seconds\nBMIC Opcode 0x1A took 0."), text.npos) << text;
 }
 
 }  // namespace
