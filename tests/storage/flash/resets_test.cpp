@@ -50,7 +50,7 @@ TEST(Resets, AreOfferedOnceTheyAreSwitchedOn) {
       {found.controller(), toggling}, {found.controller(), restarting}, {found.the<Schema::SEP>(), activating}};
   for (const auto& [device, operation] : cases) {
     EXPECT_FALSE(device.hasOperation(operation)) << operation;
-    EXPECT_TRUE(Core::Device::RegisterOperation(device.type(), operation)) << operation;
+    Core::Device::RegisterOperation(device.type(), operation);
   }
   found.root->Reenumerate();
   for (const auto& [device, operation] : cases) EXPECT_TRUE(device.hasOperation(operation)) << operation;

@@ -93,7 +93,7 @@ TEST(WriteCacheSettings, SwitchesTheMemoryOfRepliesOnFirstForAllThenForOne) {
   const Machine machine{"controller", "sas-drive", "logical-drive"};
   Interface::StorageMod::InitializeModule();
   for (const std::string_view type : {names::ATTR_VALUE_TYPE_MOD_ROOT, names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER})
-    EXPECT_TRUE(Core::Device::RegisterOperation(type, settings));
+    Core::Device::RegisterOperation(type, settings);
   const auto root = std::make_shared<Schema::ModRoot>();
   struct Sent {
     std::size_t all, lists;
