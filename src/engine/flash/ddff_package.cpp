@@ -79,7 +79,7 @@ payload::DDFF_REQUEST request_record(const Disk& disk, const DDFFPackage::Order&
     throw DDFFPackage::InvalidStringLengthException()
         << "Invalid size of attribute model from disk: There needs to be more than " << vendor
         << " characters for vendor and product ID";
-  if (order.component.empty() || order.version.empty()) throw DDFFPackage::EmptyStringException();
+  if (order.component.empty()) throw DDFFPackage::EmptyStringException();
 
   const std::string serial = serial_number(disk);
   payload::DDFF_REQUEST request = DDFF::request({.component = order.component,
