@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <ctime>
+#include <string>
 
 #include "host/host.hpp"
 
@@ -11,4 +12,10 @@ inline std::tm local_time(std::chrono::system_clock::time_point time = host::mac
   const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
   std::tm fields{};
   return localtime_r(&seconds, &fields) ? fields : std::tm{};
+}
+
+/// In the form that std::strftime is told.
+inline std::string local_time_text(const char* format, const std::tm& time = local_time()) {
+  char text[256];
+  return {text, std::strftime(text, sizeof text, format, &time)};
 }

@@ -7,7 +7,6 @@
 #include <cctype>
 #include <cstdarg>
 #include <cstdio>
-#include <ctime>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -29,12 +28,6 @@ std::mutex DebugLogMutex;                         // guards the registry, and ke
 auto& registry = *new std::vector<Registration>;  // never destroyed: an abandoned thread may still wake up
 std::atomic<int> wanted = 0;                      // the masks of all streams
 std::atomic<bool> paused = false;
-
-std::string timestamp() {
-  const std::tm now = local_time();
-  char text[32];
-  return {text, std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &now)};
-}
 
 void log_formatted(int level, const char* format, std::va_list arguments) {
   char text[2048] = {};
@@ -63,7 +56,7 @@ bool DebugLogger::QueryIsLoggable(int level) { return (wanted & level) && !pause
 
 void DebugLogger::LogMessage(int level, std::string_view message, bool withTime, bool withNewline) {
   if (!QueryIsLoggable(level)) return;
-  std::string line = withTime ? "[" + timestamp() + "] " : "";
+  std::string line = withTime ? "[" + local_time_text("%Y-%m-%d %H:%M:%S") + "] " : "";
   line += message;
   if (withNewline) line += '\n';
   const std::lock_guard lock(DebugLogMutex);

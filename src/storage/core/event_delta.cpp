@@ -8,14 +8,8 @@ namespace Core {
 
 namespace {
 
-std::string timestamp() {
-  const std::tm now = local_time();
-  char text[32];
-  return {text, std::strftime(text, sizeof text, "%Y:%m:%d:%H:%M:%S", &now)};
-}
-
 void tell(EventSubscriber& subscriber, const Device& device, std::string_view qualifier, AttributeSource event) {
-  event.Publish(names::ATTR_NAME_EVENT_TIME_STAMP, timestamp());
+  event.Publish(names::ATTR_NAME_EVENT_TIME_STAMP, local_time_text("%Y:%m:%d:%H:%M:%S"));
   event.Publish(names::ATTR_NAME_TYPE, device.type());
   event.Publish(names::ATTR_NAME_UNIQUE_ID, device.getValueFor(names::ATTR_NAME_UNIQUE_ID));
   event.PublishChoice(names::ATTR_NAME_EVENT_QUALIFIER, qualifier);

@@ -178,10 +178,7 @@ std::string DumpOperations(Device& root) {
                   {names::ATTR_VALUE_TYPE_HBA, DumpController}};
   const auto held = root.lock();
   root.Reenumerate();
-  const std::tm now = local_time();
-  char date[64];
-  std::string text = "Date captured: ";
-  text.append(date, std::strftime(date, sizeof date, "%a %b %e %H:%M:%S %Y\n\n", &now));
+  std::string text = "Date captured: " + local_time_text("%a %b %e %H:%M:%S %Y\n\n");
   text += "VANTLEAPI Version: " + std::string(Module::Version) + "-" + std::string(Module::SCMRevision) + " " +
           std::string(Module::BuildDate) + "\n\n\n";
   const auto devices = findDown<Device>(root);

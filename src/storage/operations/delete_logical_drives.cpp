@@ -116,7 +116,8 @@ OperationReturn forget_boot_volume(ArrayController& controller, const LogicalDri
     std::ranges::fill(*volume, 0);
     is_listed = true;
   }
-  if (is_listed) executeCommand(SetControllerCommand<SetControllerParametersTrait>(parameters), controller, result);
+  const auto record = question.result().bytes_with(parameters);
+  if (is_listed) executeCommand(SetControllerCommand<SetControllerParametersTrait>(record), controller, result);
   return result;
 }
 
