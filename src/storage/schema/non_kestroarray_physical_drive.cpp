@@ -24,8 +24,7 @@ std::string identifier_of(const std::string& handle, const std::string& nvmeHand
 
 NonKestroArrayPhysicalDrive::NonKestroArrayPhysicalDrive(const std::string& handle, const std::string& nvmeHandle)
     : Device(names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE),
-      ConcreteSCSIDevice(handle),
-      ConcreteATADevice(handle),
+      AskedDrive(handle),
       ConcreteCSMIDevice(handle),
       ConcreteNVMEDevice(nvmeHandle),
       identifier_(identifier_of(handle, nvmeHandle)) {}

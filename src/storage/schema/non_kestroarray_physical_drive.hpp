@@ -2,20 +2,20 @@
 // adapter of their own, as NVMe drives have it.
 #pragma once
 
-#include "storage/command/concrete_devices.hpp"
-#include "storage/core/device.hpp"
+#include "storage/schema/asked_drive.hpp"
 
 namespace Schema {
 
 /// It is known by its handles alone, wherever it hangs.
 class NonKestroArrayPhysicalDrive : public Core::Device,
-                                    public ConcreteSCSIDevice,
-                                    public ConcreteATADevice,
+                                    public AskedDrive,
                                     public ConcreteCSMIDevice,
                                     public ConcreteNVMEDevice {
  public:
   /// NVMe commands go by a handle of their own: that of the drive's adapter.
   NonKestroArrayPhysicalDrive(const std::string& handle, const std::string& nvmeHandle);
+
+  Core::Device& device() override { return *this; }
 
  private:
   std::string key() const override { return identifier_; }

@@ -6,8 +6,7 @@ namespace Schema {
 
 PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, EnDriveType type)
     : AttachedDevice(names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE, "PD", std::to_string(number)),
-      ConcreteSCSIDevice(handle),
-      ConcreteATADevice(handle),
+      AskedDrive(handle),
       number_(number),
       driveType_(type) {
   constexpr Core::Code types[] = {{data, "DATA"},

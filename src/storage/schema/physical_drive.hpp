@@ -1,12 +1,12 @@
 // The drives behind an array controller, which knows each by a number.
 #pragma once
 
-#include "storage/command/questions.hpp"
+#include "storage/schema/asked_drive.hpp"
 #include "storage/schema/attached_device.hpp"
 
 namespace Schema {
 
-class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public ConcreteATADevice {
+class PhysicalDrive : public AttachedDevice, public AskedDrive {
  public:
   /// The drive's role, as its discovery saw it. The last two but one belong to an array without logical drives.
   enum EnDriveType { data, spare, unassigned, hbaMode, hbaModePending, dataOfArray, spareOfArray, unsupportedForRaid };
@@ -22,20 +22,13 @@ class PhysicalDrive : public AttachedDevice, public ConcreteSCSIDevice, public C
     return driveType_ == data || driveType_ == spare || driveType_ == dataOfArray || driveType_ == spareOfArray;
   }
 
-  /// Asks the drive itself, and within one re-enumeration nothing twice:
-  ///
-  ///   if (const auto& page = drive.asked<ReadSSMLogPage>().result()) publish(page->percentUsed);
-  template <class Query, class... Numbers>
-  const Query& asked(Numbers... numbers) {
-    return questions_.ask<Query>(*this, reenumeration(), numbers...);
-  }
+  Core::Device& device() override { return *this; }
 
  private:
   void UpdateWith(const Core::Device& found) override;
 
   const std::uint16_t number_;
   EnDriveType driveType_;
-  DriveQuestions questions_;
 };
 
 /// Tapes, and other devices that are no disks.

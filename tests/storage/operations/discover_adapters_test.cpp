@@ -179,6 +179,7 @@ TEST(DiscoverAdapters, ReadNvmeDrives) {
         {ATTR_NAME_NVME_FW_SLOT_COUNT, "2"},
         {ATTR_NAME_NVME_FW_SLOT_1_READ_ONLY, "FALSE"},
         {ATTR_NAME_STATUS, "OK"},
+        {ATTR_NAME_EXINFO_SUPPORTED, "TRUE"},
         {ATTR_NAME_CURRENT_TEMPERATURE, "27"}}},
       {"nvme-drive activation=by-reset", {{ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT, "FALSE"}}},
       {"nvme-drive", {{ATTR_NAME_TOTAL_BLOCKS, ""}, {ATTR_NAME_STATUS, "OK"}}, {{of_a_namespace, {.nvme_status = 2}}}},

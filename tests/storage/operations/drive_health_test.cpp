@@ -1,3 +1,4 @@
+#include "storage/schema/non_kestroarray_physical_drive.hpp"
 #include "tests/storage/operations/told_drive.hpp"
 
 namespace {
@@ -261,6 +262,13 @@ TEST(DriveWear, IsToldByTheDriveWhereTheControllerCannot) {
       if (passage.device == kind) questions.push_back(passage.block);
     EXPECT_FALSE(questions.empty());
     for (const auto& question : questions) EXPECT_EQ(std::ranges::count(questions, question), 1);
+
+    const Machine without_controller{"host-bus-adapter", std::string(kind) + " medium=solid-state"};
+    without_controller->device<simulator::ScsiDevice>(kind).logs = logs;
+    const auto root = told::read(without_controller);
+    const auto& behind_adapter = *Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root).at(0);
+    EXPECT_EQ(behind_adapter.getValueFor(ATTR_NAME_EXINFO_SUPPORTED_LOG_PAGE_LIST), list);
+    expect(behind_adapter, expected);
   }
 }
 

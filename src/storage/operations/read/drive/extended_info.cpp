@@ -7,6 +7,9 @@
 #include "storage/command/scsi_commands.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/read/drive/wear.hpp"
+#include "storage/schema/non_kestroarray_physical_drive.hpp"
+#include "storage/schema/physical_drive.hpp"
+#include "storage/schema/storage_system.hpp"
 
 namespace Operations {
 
@@ -35,52 +38,66 @@ std::optional<Wear> read_wear_log(Core::Device& drive, const Reply<WearPage>& lo
 }
 
 /// Whether the drive itself says that it is worn out.
-bool read_alert(Schema::PhysicalDrive& drive) {
+bool read_alert(Schema::AskedDrive& drive) {
   const auto& alert = drive.asked<ReadWLLSmartPageParam0>().result();
   const bool worn_out = alert->asc == 0x5D && alert->ascq == 0x73;
-  if (alert) drive.PublishFlag(names::ATTR_NAME_EXINFO_HAS_SMART_TRIP_SSD_WEAROUT, worn_out);
+  if (alert) drive.device().PublishFlag(names::ATTR_NAME_EXINFO_HAS_SMART_TRIP_SSD_WEAROUT, worn_out);
   if (const auto& cycles = drive.asked<ReadWLLSmartPageParam4>().result())
-    drive.Publish(names::ATTR_NAME_EXINFO_POWER_CYCLES, cycles->count);
+    drive.device().Publish(names::ATTR_NAME_EXINFO_POWER_CYCLES, cycles->count);
   return worn_out;
 }
 
-void read_sas_drive(Schema::PhysicalDrive& drive) {
+void read_sas_drive(Schema::AskedDrive& drive) {
   const auto& question = drive.asked<ReadSupportedLogPages>();
   if (!question.result()) return;
   const Logs pages = question.pages();
-  publish_logs(drive, pages);
+  publish_logs(drive.device(), pages);
   std::optional<Wear> wear;
   if (pages[0x36])
-    wear = read_wear_log(drive, drive.asked<ReadWLLPage>().result());
+    wear = read_wear_log(drive.device(), drive.asked<ReadWLLPage>().result());
   else if (pages[0x11] && pages[0x15])
     wear = readLogPageWear(drive);
-  drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
+  drive.device().PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
   const bool worn_out = pages[0x2F] && read_alert(drive);
   if (!wear || worn_out) return;
-  drive.PublishFlag(names::ATTR_NAME_EXINFO_HAS_56DAY_WARNING, false);
-  drive.PublishChoice(names::ATTR_NAME_EXINFO_HAS_UTILIZATION_WARNING, "NONE");
-  publishWearout(drive, *wear);
+  drive.device().PublishFlag(names::ATTR_NAME_EXINFO_HAS_56DAY_WARNING, false);
+  drive.device().PublishChoice(names::ATTR_NAME_EXINFO_HAS_UTILIZATION_WARNING, "NONE");
+  publishWearout(drive.device(), *wear);
 }
 
-void read_sata_drive(Schema::PhysicalDrive& drive) {
+void read_sata_drive(Schema::AskedDrive& drive) {
   const auto& directory = drive.asked<ATAReadLogExt<ATALogDirectory>>(0).result();
   if (!directory) return;
   Logs logs;
   for (std::size_t log = 0; log < logs.size(); ++log) logs[log] = directory->pages[log] != 0;
-  publish_logs(drive, logs);
+  publish_logs(drive.device(), logs);
   std::optional<Wear> wear;
   if (logs[0xB6])
-    wear = read_wear_log(drive, drive.asked<ATAReadLogExt<WearPage>>(0xB6).result());
+    wear = read_wear_log(drive.device(), drive.asked<ATAReadLogExt<WearPage>>(0xB6).result());
   else if (logs[ataStatisticsLog])
     wear = readStatisticsWear(drive);
-  drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
-  if (wear) publishWearout(drive, *wear);
+  drive.device().PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, wear.has_value());
+  if (wear) publishWearout(drive.device(), *wear);
 }
 
-void read_extended_info(Schema::PhysicalDrive& drive) {
-  const std::string& interface = drive.getValueFor(names::ATTR_NAME_INTERFACE);
+void read_by_interface(Schema::AskedDrive& drive) {
+  const std::string& interface = drive.device().getValueFor(names::ATTR_NAME_INTERFACE);
   if (interface == names::ATTR_VALUE_INTERFACE_SAS_SSD) read_sas_drive(drive);
   if (interface == names::ATTR_VALUE_INTERFACE_SATA_SSD) read_sata_drive(drive);
+}
+
+void read_behind_controller(Schema::PhysicalDrive& drive) { read_by_interface(drive); }
+
+/// An NVMe drive told how it is when it was found.
+void read_behind_adapter(Schema::NonKestroArrayPhysicalDrive& drive) {
+  const auto adapter = Schema::storageSystemFinder(drive);
+  const bool is_nvme =
+      drive.getValueFor(names::ATTR_NAME_INTERFACE).starts_with(names::ATTR_VALUE_INTERFACE_NVME) ||
+      (adapter && adapter->hasAttributeAndIs(names::ATTR_NAME_ADAPTER_TYPE, names::ATTR_VALUE_ADAPTER_TYPE_NVME));
+  if (is_nvme)
+    drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, true);
+  else
+    read_by_interface(drive);
 }
 
 bool keeps_no_logs(Core::Device& drive) {
@@ -94,7 +111,7 @@ bool keeps_no_logs(Core::Device& drive) {
 
 const Core::OperationRows rows = {{names::OPERATION_READ_EXTENDED_INFO,
                                    Kind::read,
-                                   on<read_extended_info>,
+                                   on<read_behind_controller, read_behind_adapter>,
                                    {{keeps_no_logs, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}}};
 
 }  // namespace

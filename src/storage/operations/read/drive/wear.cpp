@@ -47,22 +47,22 @@ void publishWear(const DriveReply& reply) {
   if (wear) publishWearout(reply.drive, *wear);
 }
 
-std::optional<Wear> readLogPageWear(Schema::PhysicalDrive& drive) {
+std::optional<Wear> readLogPageWear(Schema::AskedDrive& drive) {
   const auto& media = drive.asked<ReadSSMLogPage>().result();
   const auto& scan = drive.asked<ReadPDLogPage>().result();
   const Wear wear{static_cast<double>(std::min<unsigned>(media->percentUsed, 100)), scan->powerOnMinutes / 60};
-  if (media) drive.Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, wear.percentUsed);
-  if (scan) drive.Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, wear.hours);
+  if (media) drive.device().Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, wear.percentUsed);
+  if (scan) drive.device().Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, wear.hours);
   return media ? std::optional(wear) : std::nullopt;
 }
 
-std::optional<Wear> readStatisticsWear(Schema::PhysicalDrive& drive) {
+std::optional<Wear> readStatisticsWear(Schema::AskedDrive& drive) {
   const auto& general = drive.asked<ATAReadLogExt<ATAGeneralStatistics>>(ataStatisticsLog, 1).result();
   const auto& solid_state = drive.asked<ATAReadLogExt<ATASolidStateStatistics>>(ataStatisticsLog, 7).result();
-  if (general) drive.Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, general->powerOnHours);
+  if (general) drive.device().Publish(names::ATTR_NAME_EXINFO_POWER_ON_HOURS, general->powerOnHours);
   if (!general || !solid_state) return std::nullopt;
   const unsigned percent = std::min<unsigned>(solid_state->percentUsed, 100);
-  drive.Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, percent);
+  drive.device().Publish(names::ATTR_NAME_EXINFO_SSD_UTILIZATION, percent);
   return Wear{static_cast<double>(percent), general->powerOnHours};
 }
 

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "storage/schema/physical_drive.hpp"
+#include "storage/schema/asked_drive.hpp"
 
 namespace Operations {
 
@@ -14,8 +14,8 @@ struct Wear {
 
 // What the drive tells of it, a SAS drive in its log pages and a SATA drive in its statistics. They publish it, too.
 // Nothing when it doesn't say how far it is worn.
-std::optional<Wear> readLogPageWear(Schema::PhysicalDrive& drive);
-std::optional<Wear> readStatisticsWear(Schema::PhysicalDrive& drive);
+std::optional<Wear> readLogPageWear(Schema::AskedDrive& drive);
+std::optional<Wear> readStatisticsWear(Schema::AskedDrive& drive);
 
 /// How long the drive lasts when it goes on as it did so far. Publishes nothing unless both numbers are known.
 void publishWearout(Core::Device& drive, const Wear& wear);
