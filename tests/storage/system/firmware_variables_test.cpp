@@ -9,6 +9,7 @@
 #include "base/text.hpp"
 #include "storage/system/boot_order.hpp"
 #include "storage/system/boot_records.hpp"
+#include "tests/support/impatient.hpp"
 #include "tests/support/machine.hpp"
 
 namespace {
@@ -44,6 +45,24 @@ TEST(FirmwareVariables, AreWholeOrAsBefore) {
   EXPECT_EQ(order, bytes("new order"));
   order.assign(256, 1);
   EXPECT_EQ(ReadLegacyEV("ZRHIPL"), order);
+}
+
+TEST(FirmwareVariables, AreWholeWhenTheirWriterIsGivenUp) {
+  bool given_up = true;
+  for (int calls = 1; given_up; ++calls) {
+    SCOPED_TRACE(calls);
+    const Machine machine{"controller boots=yes"};
+    const Bytes before = machine->variables["ZRHORD"];
+    machine->traffic.disturb(Fault::cut_short, simulator::driver_ioctl(write_variable));
+    Impatient watch(calls);
+    try {
+      const host::Watched thread(watch);
+      EXPECT_FALSE(WriteLegacyEV("ZRHORD", before, bytes("new records")));
+      given_up = false;
+    } catch (const host::Abandoned&) {
+    }
+    EXPECT_EQ(machine->variables["ZRHORD"], before);
+  }
 }
 
 TEST(FirmwareVariables, OfUefiAreEntries) {
