@@ -33,10 +33,13 @@ constexpr Core::Code types[] = {
     {0x10, names::ATTR_VALUE_BOOT_DEVICE_ORDER_ZRKCONTROLLER},
 };
 
-/// The places of the devices in the table, and others, at which there is none.
-std::vector<std::uint8_t> read_order() {
+using Variable = std::vector<std::uint8_t>;
+
+Variable read_order() { return Interface::SysMod::System::ReadLegacyEV(boot_order).value_or(Variable()); }
+
+/// The places of the devices in the table, and others, at which there is none. What stands behind them doesn't count.
+Variable places_in(Variable order) {
   constexpr std::size_t longest = 16;
-  auto order = Interface::SysMod::System::ReadLegacyEV(boot_order).value_or(std::vector<std::uint8_t>());
   order.resize(std::min(order.size(), longest));
   return order;
 }
@@ -67,19 +70,20 @@ namespace BootOrder {
 std::vector<std::string_view> GetOrder() {
   const auto table = readIPLTable();
   std::vector<std::string_view> names;
-  for (const std::uint8_t place : read_order())
+  for (const std::uint8_t place : places_in(read_order()))
     if (place < table.size()) names.push_back(table[place].name);
   return names;
 }
 
 bool SetFirstBootDevice(std::string_view name) {
   const auto table = readIPLTable();
-  auto order = read_order();
+  const Variable before = read_order();
+  Variable order = places_in(before);
   const auto wanted = std::ranges::find_if(
       order, [&](std::uint8_t place) { return place < table.size() && table[place].name == name; });
   if (wanted == order.end()) return false;
   std::rotate(order.begin(), wanted, wanted + 1);
-  return Interface::SysMod::System::WriteLegacyEV(boot_order, order);
+  return Interface::SysMod::System::WriteLegacyEV(boot_order, before, order);
 }
 
 }  // namespace BootOrder

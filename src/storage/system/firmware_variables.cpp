@@ -93,11 +93,10 @@ std::optional<Content> ReadLegacyEV(std::string_view name) {
   return variable.data;
 }
 
-bool WriteLegacyEV(std::string_view name, Content content) {
+bool WriteLegacyEV(std::string_view name, const Content& before, const Content& content) {
   const bool uefi = IsUEFISystemBIOS();
   const std::size_t longest = uefi ? raid_configuration().data.size() : sizeof EV_IOCTL_STRUCT::data;
-  const auto before = ReadLegacyEV(name);
-  if (!before || content.size() > longest) return false;
+  if (content.size() > longest || ReadLegacyEV(name) != before) return false;
   const auto write = [&](const Content& whole) {
     return uefi ? writeEFIVar(raid_configuration(whole)) == EFI_SUCCESS : write_to_bios(name, whole);
   };
@@ -109,7 +108,8 @@ bool WriteLegacyEV(std::string_view name, Content content) {
   // Half a boot order can keep the machine from starting, so a thread that was given up doesn't leave before the end.
   const host::MustFinish whole_or_not_at_all;
   if (write(content) && written()) return true;
-  if (ReadLegacyEV(name) != before) write(*before);
+  for (int attempts = 5; attempts > 0 && ReadLegacyEV(name) != before; --attempts)
+    if (!write(before)) host::machine().sleep(std::chrono::seconds(1));
   return false;
 }
 

@@ -41,8 +41,10 @@ bool IsLegacyEVSupported();
 /// What a variable of the BIOS holds; none when it can't be read. UEFI has one that goes by such a name: ZRHRRAC.
 std::optional<std::vector<std::uint8_t>> ReadLegacyEV(std::string_view name);
 
-/// Gives such a variable another content, if it is there. False: it isn't, or the firmware didn't take the whole; what
-/// it took is written over with the old content then.
-bool WriteLegacyEV(std::string_view name, std::vector<std::uint8_t> content);
+/// Gives such a variable another content in place of the one that was read. False: it doesn't hold that one, because it
+/// was changed or read wrongly, and nothing is written; or the firmware didn't take the whole, and gets the old content
+/// back.
+bool WriteLegacyEV(std::string_view name, const std::vector<std::uint8_t>& before,
+                   const std::vector<std::uint8_t>& content);
 
 }  // namespace Interface::SysMod::System

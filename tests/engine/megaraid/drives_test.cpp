@@ -191,6 +191,7 @@ TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
     } catch (const host::Abandoned&) {
     }
     EXPECT_FALSE(machine->device<simulator::MegaraidController>("megaraid-controller").is_drive_offline());
+    EXPECT_FALSE(taken_too_late);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "base/text.hpp"
 #include "storage/system/boot_order.hpp"
 #include "storage/system/boot_records.hpp"
+#include "tests/support/impatient.hpp"
 #include "tests/support/machine.hpp"
 
 namespace {
@@ -23,21 +24,45 @@ Bytes bytes(std::string_view text) { return {text.begin(), text.end()}; }
 TEST(FirmwareVariables, AreWholeOrAsBefore) {
   const Machine machine{"controller boots=yes"};
   Bytes& order = machine->variables["ZRHIPL"];
+  const Bytes before = bytes("old order");
   for (const Fault fault : {Fault::refused, Fault::cut_short, Fault::nonsense, Fault::ignored}) {
-    order = bytes("old order");
+    order = before;
     machine->traffic.disturb(fault, simulator::driver_ioctl(write_variable));
-    EXPECT_FALSE(WriteLegacyEV("ZRHIPL", bytes("new order"))) << static_cast<int>(fault);
-    EXPECT_EQ(order, bytes("old order")) << static_cast<int>(fault);
+    EXPECT_FALSE(WriteLegacyEV("ZRHIPL", before, bytes("new order"))) << static_cast<int>(fault);
+    EXPECT_EQ(order, before) << static_cast<int>(fault);
   }
-  EXPECT_TRUE(WriteLegacyEV("ZRHIPL", bytes("new order")));
+  machine->traffic.disturb(Fault::cut_short, simulator::driver_ioctl(write_variable), 3);
+  EXPECT_FALSE(WriteLegacyEV("ZRHIPL", before, bytes("new order")));
+  EXPECT_EQ(order, before) << "the old one has to be written more than once";
+  EXPECT_FALSE(WriteLegacyEV("ZRHIPL", bytes("older order"), bytes("new order")));
+  EXPECT_EQ(order, before) << "it was changed since it was read";
+  EXPECT_TRUE(WriteLegacyEV("ZRHIPL", before, bytes("new order")));
   EXPECT_EQ(order, bytes("new order"));
 
-  EXPECT_FALSE(WriteLegacyEV("ZRHIPL", Bytes(257, 1)));
-  EXPECT_FALSE(WriteLegacyEV("ZRHNEW", bytes("new")));
+  EXPECT_FALSE(WriteLegacyEV("ZRHIPL", bytes("new order"), Bytes(257, 1)));
+  EXPECT_FALSE(WriteLegacyEV("ZRHNEW", {}, bytes("new")));
   EXPECT_FALSE(machine->variables.contains("ZRHNEW"));
   EXPECT_EQ(order, bytes("new order"));
   order.assign(256, 1);
   EXPECT_EQ(ReadLegacyEV("ZRHIPL"), order);
+}
+
+TEST(FirmwareVariables, AreWholeWhenTheirWriterIsGivenUp) {
+  bool given_up = true;
+  for (int calls = 1; given_up; ++calls) {
+    SCOPED_TRACE(calls);
+    const Machine machine{"controller boots=yes"};
+    const Bytes before = machine->variables["ZRHORD"];
+    machine->traffic.disturb(Fault::cut_short, simulator::driver_ioctl(write_variable));
+    Impatient watch(calls);
+    try {
+      const host::Watched thread(watch);
+      EXPECT_FALSE(WriteLegacyEV("ZRHORD", before, bytes("new records")));
+      given_up = false;
+    } catch (const host::Abandoned&) {
+    }
+    EXPECT_EQ(machine->variables["ZRHORD"], before);
+  }
 }
 
 TEST(FirmwareVariables, OfUefiAreEntries) {
@@ -50,9 +75,9 @@ TEST(FirmwareVariables, OfUefiAreEntries) {
   EXPECT_EQ(ReadLegacyEV("ZRHRRAC"), bytes("0123456789" + zeros));
   EXPECT_EQ(ReadLegacyEV("ZRHORD"), std::nullopt);
 
-  EXPECT_TRUE(WriteLegacyEV("ZRHRRAC", bytes("abcdefghij")));
+  EXPECT_TRUE(WriteLegacyEV("ZRHRRAC", bytes("0123456789" + zeros), bytes("abcdefghij")));
   EXPECT_EQ(entry(), attributes + "abcdefghij" + zeros);
-  EXPECT_FALSE(WriteLegacyEV("ZRHRRAC", Bytes(41)));
+  EXPECT_FALSE(WriteLegacyEV("ZRHRRAC", bytes("abcdefghij" + zeros), Bytes(41)));
   EXPECT_FALSE(IsLegacyEVSupported());
 
   efi_var variable{"RaidConfig", "e85b6529-7f4b-4691-985b-980e87cd48d8", Bytes(39)};
@@ -110,6 +135,9 @@ TEST_F(BootRecords, GiveWayToTheOneToBootFrom) {
   }
   EXPECT_FALSE(BootUtils::SetBootController(2, number('A'))) << "another slot";
   EXPECT_EQ(BootUtils::GetIndexInBootRecord(1, number('A')), 1);
+  machine_->traffic.disturb(Fault::nonsense, simulator::driver_ioctl(read_variable));
+  EXPECT_EQ(BootUtils::AddControllerToBootRecords(number('G'), 1, 2, 3), std::nullopt) << "it was misread";
+  EXPECT_EQ(listed(), cases[3].after);
   EXPECT_EQ(BootUtils::AddControllerToBootRecords(number('G'), 1, 2, 3), std::nullopt) << "there is no room";
   EXPECT_EQ(listed(), cases[3].after);
 }
@@ -156,6 +184,9 @@ TEST(BootOrder, NamesTheDevicesOfTheRom) {
   EXPECT_EQ(order, (Bytes{2, 0xFF, 0, 9, 1}));
   EXPECT_FALSE(BootOrder::SetFirstBootDevice(names::ATTR_VALUE_BOOT_DEVICE_ORDER_USB));
   EXPECT_EQ(order, (Bytes{2, 0xFF, 0, 9, 1}));
+  machine->traffic.disturb(Fault::cut_short, simulator::driver_ioctl(read_variable));
+  EXPECT_FALSE(BootOrder::SetFirstBootDevice(names::ATTR_VALUE_BOOT_DEVICE_ORDER_FLOPPY));
+  EXPECT_EQ(order, (Bytes{2, 0xFF, 0, 9, 1})) << "what wasn't read is lost";
 }
 
 }  // namespace

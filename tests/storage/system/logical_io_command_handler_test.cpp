@@ -55,6 +55,10 @@ TEST(LogicalIO, TellsAControllerWhichDriveTheBlocksAreOn) {
     ASSERT_FALSE(machine->traffic.log().empty());
     EXPECT_EQ(machine->traffic.log().back().block, block) << address;
   }
+  machine->traffic.answer(simulator::bmic(0x20), {simulator::Bytes(512)});
+  EXPECT_TRUE(read(Protocol::CSMI_PQI, "BMIC:258"));
+  machine->traffic.disturb(Fault::cut_short, simulator::bmic(0x20));
+  EXPECT_FALSE(read(Protocol::CSMI_PQI, "BMIC:258")) << "a part of the blocks was read";
   const auto sent = machine->traffic.log().size();
   EXPECT_FALSE(read(Protocol::CSMI_PQI, "BMIC:x")) << "no other drive may be meant";
   EXPECT_FALSE(read(Protocol::CISS_PQI, "BMIC:258"));
