@@ -119,6 +119,15 @@ constexpr ImageCommands in_package = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_
 constexpr std::uint8_t usual_mode = 7;
 constexpr std::uint32_t usual_piece = 32768;
 
+/// How long a package may be before the image.
+std::size_t table_limit(PhysicalDrive& drive) {
+  const auto controller = Core::findUp<Schema::ArrayController>(drive);
+  const auto identity =
+      controller ? controller->questions.last<IdentifyControllerTrait>() : Reply<payload::IDENTIFY_CONTROLLER>();
+  const bool has_small_table = identity && !(identity->dwExtraControllerFlags >> 8 & 1);
+  return has_small_table ? DDFF::small_table : DDFF::large_table;
+}
+
 /// Piece by piece. The controller keeps what it got when one fails, but doesn't install it.
 void transfer(PhysicalDrive& drive, std::vector<std::uint8_t> package, OperationReturn& result) {
   constexpr std::size_t length = DDFF::piece_size, block = 512;
@@ -146,6 +155,7 @@ OperationReturn bring_package(PhysicalDrive& drive, const DeviceOperation& opera
   if (program.empty()) return argument_invalid(piece_size == 0 ? in_package.piece_size : ATTR_NAME_BUFFER_ADDRESS);
   const std::vector<std::uint8_t> package = package_for(drive, std::move(program), image, mode);
   if (package.empty()) return argument_invalid(ATTR_NAME_BUFFER_ADDRESS);
+  if (package.size() - image.size() > table_limit(drive)) return argument_invalid(in_package.piece_size);
 
   DebugLogger::Log(2, "Flash Started Zephal Deferred");
   transfer(drive, package, result);

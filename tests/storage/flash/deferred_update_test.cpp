@@ -211,6 +211,26 @@ TEST(DeferredUpdate, SendsNothingWhenAnArgumentIsWrong) {
   EXPECT_EQ(found.sent(), std::vector<std::string>());
 }
 
+/// The first piece of a package would take the place of the one that waits.
+TEST(DeferredUpdate, LeavesWhatWaitsWhenTheControllerHasNoRoomForTheProgram) {
+  const Found found;
+  const Bytes first = simulator::firmware_image("sas-drive", "ONE", 512),
+              second = simulator::firmware_image("sas-drive", "TWO", 1 << 20);
+  EXPECT_TRUE(found.perform(updating, {{memory, host::ConstBytes(first)}}));
+  const auto update = [&](int piece_size) {
+    return found.perform(updating, {{memory, host::ConstBytes(second)}, {piece, piece_size}});
+  };
+  EXPECT_EQ(update(32768).getValueFor(ATTR_NAME_ARGUMENT_NAME), piece);
+  EXPECT_EQ(found.machine->device<simulator::ScsiDevice>("sas-drive").firmware().queued(), "ONE");
+  EXPECT_TRUE(update(131072));
+
+  auto& identity = told::identity(found.machine->device<simulator::KestroArray>("controller"));
+  identity.dwExtraControllerFlags = identity.dwExtraControllerFlags | 1 << 8;
+  found.root->Reenumerate();
+  EXPECT_TRUE(update(32768)) << "it has more";
+  EXPECT_EQ(found.firmware_after_reboot(), "TWO");
+}
+
 TEST(DeferredUpdate, LeavesNothingToInstallWhenACommandFails) {
   const Bytes image = simulator::firmware_image("sas-drive", "NEW", 70000);
   for (const Fault fault : {Fault::refused, Fault::failed, Fault::timed_out}) {
