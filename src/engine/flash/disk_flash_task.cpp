@@ -215,7 +215,7 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
                              .image = image,
                              .mode = mode,
                              .immediate = immediate,
-                             .tableLimit = small_table ? 1024u : 4096u});
+                             .tableLimit = small_table ? DDFF::small_table : DDFF::large_table});
   if (package.wbMode() != mode) {
     logger().printf(logs, "Write Buffer mode changed to 0x0%X to meet DDFF instruction limit", package.wbMode());
     if (std::ranges::find(ways, package.wbMode(), &Mode::mode) == ways.end())

@@ -46,8 +46,7 @@ class FlashPhysicalDriveFirmware : public ScsiCommand {
 };
 
 /// To an enclosure processor, by SCSI WRITE BUFFER. Mode 5 sends the image at once, 1, 7 and 14 in pieces; 15 activates
-/// what mode 14 brought. Threads that flash several processors take turns, piece by piece.
-/// The activation names no buffer.
+/// what mode 14 brought, and names no buffer. Threads that flash several processors take turns, piece by piece.
 class FlashSESFirmware : public ScsiCommand {
  public:
   /// Added to mode 7 or 14: the image is a text of S-records and goes out in blocks of whole records.

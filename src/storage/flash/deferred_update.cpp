@@ -1,13 +1,11 @@
 // Leaves new firmware for a drive with its controller, which installs it at the next reboot, and asks how that stands.
-#include <algorithm>
-
 #include "base/text.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/drive_package.hpp"
-#include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
+#include "storage/flash/image_transfer.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/physical_drive.hpp"
 
@@ -115,6 +113,21 @@ std::vector<std::uint8_t> package_for(PhysicalDrive& drive, DriveProgram program
 
 // --- The operations
 
+constexpr ImageMode modes[] = {{5, true}, {7}, {defer}, {defer_and_activate}};
+constexpr ImageCommands in_package = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
+                                      ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, modes};
+constexpr std::uint8_t usual_mode = 7;
+constexpr std::uint32_t usual_piece = 32768;
+
+/// How long a package may be before the image.
+std::size_t table_limit(PhysicalDrive& drive) {
+  const auto controller = Core::findUp<Schema::ArrayController>(drive);
+  const auto identity =
+      controller ? controller->questions.last<IdentifyControllerTrait>() : Reply<payload::IDENTIFY_CONTROLLER>();
+  const bool has_small_table = identity && !(identity->dwExtraControllerFlags >> 8 & 1);
+  return has_small_table ? DDFF::small_table : DDFF::large_table;
+}
+
 /// Piece by piece. The controller keeps what it got when one fails, but doesn't install it.
 void transfer(PhysicalDrive& drive, std::vector<std::uint8_t> package, OperationReturn& result) {
   constexpr std::size_t length = DDFF::piece_size, block = 512;
@@ -132,22 +145,17 @@ void transfer(PhysicalDrive& drive, std::vector<std::uint8_t> package, Operation
 }
 
 OperationReturn bring_package(PhysicalDrive& drive, const DeviceOperation& operation) {
-  constexpr std::string_view memory = ATTR_NAME_BUFFER_ADDRESS, mode_name = ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                             piece_name = ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE;
-  if (!operation.hasArgument(memory)) return argument_missing(memory);
   OperationReturn result;
-  const ImageArgument image(operation, result);
+  const host::ConstBytes image = image_in(operation, result);
+  const auto mode = number_argument<std::uint8_t>(operation, in_package.mode, usual_mode, result);
+  const auto piece_size = number_argument<std::uint32_t>(operation, in_package.piece_size, usual_piece, result);
   if (!result) return result;
-  const auto mode = operation.hasArgument(mode_name) ? number_in<std::uint8_t>(operation.getArgValue(mode_name)) : 7;
-  if (!mode) return argument_invalid(mode_name);
-  const auto piece_size =
-      operation.hasArgument(piece_name) ? number_in<std::uint32_t>(operation.getArgValue(piece_name)) : 32768;
-  if (!piece_size) return argument_invalid(piece_name);
 
-  DriveProgram program = download_program(image.bytes(), *mode, *piece_size);
-  if (program.empty()) return argument_invalid(*piece_size == 0 ? piece_name : memory);
-  const std::vector<std::uint8_t> package = package_for(drive, std::move(program), image.bytes(), *mode);
-  if (package.empty()) return argument_invalid(memory);
+  DriveProgram program = download_program(image, mode, piece_size);
+  if (program.empty()) return argument_invalid(piece_size == 0 ? in_package.piece_size : ATTR_NAME_BUFFER_ADDRESS);
+  const std::vector<std::uint8_t> package = package_for(drive, std::move(program), image, mode);
+  if (package.empty()) return argument_invalid(ATTR_NAME_BUFFER_ADDRESS);
+  if (package.size() - image.size() > table_limit(drive)) return argument_invalid(in_package.piece_size);
 
   DebugLogger::Log(2, "Flash Started Zephal Deferred");
   transfer(drive, package, result);
@@ -178,19 +186,11 @@ OperationReturn read_status(PhysicalDrive& drive, const DeviceOperation& operati
 // --- What they accept
 
 Core::Capability update_choices(Core::Device&) {
-  using Core::CapabilityClass, Core::CapabilityInstance;
   Core::Capability root;
-  Core::Capability& modes = root.Subscribe(CapabilityClass(ATTR_NAME_SCSI_WRITE_BUFFER_MODE));
-  for (const int mode : {5, 7, 14, 239}) {
-    const bool is_usual = mode == 7, at_once = mode == 5;
-    Core::Capability& choice = modes.Subscribe(CapabilityInstance(mode, is_usual, is_usual));
-    if (!at_once) {
-      Core::Capability& piece = choice.Subscribe(openArgument(ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE));
-      piece.Receive(ATTR_NAME_MAXIMUM_VALUE, 0x20000);
-      piece.Subscribe(CapabilityInstance(32768, true, true));
-    }
-    offerImage(choice).Receive(ATTR_NAME_MAXIMUM_VALUE, at_once ? 0xFFFFFF : 0xFFFFFFFF);
-  }
+  Core::Capability& choice = root.Subscribe(Core::CapabilityClass(in_package.mode));
+  for (const ImageMode& mode : modes)
+    offer_mode(choice, in_package, mode, mode.number == usual_mode, usual_piece, 0x20000,
+               mode.at_once ? 0xFFFFFF : 0xFFFFFFFF);
   return root;
 }
 

@@ -8,11 +8,12 @@ namespace Operations {
 
 namespace {
 
-/// Empty when it can't be read, and the result tells why.
-std::vector<std::uint8_t> ReadFileData(const std::string& path, Core::OperationReturn& result) {
+/// Empty when it is too long. When it can't be read, the result tells why.
+std::vector<std::uint8_t> ReadFileData(const std::string& path, std::size_t longest, Core::OperationReturn& result) {
   errno = 0;
   std::error_code error;
   const std::uintmax_t size = std::filesystem::file_size(path, error);  // a folder has none
+  if (!error && size > longest) return {};
   std::vector<std::uint8_t> data(error ? 0 : size);
   std::ifstream file(path, std::ios::binary);
   file.read(reinterpret_cast<char*>(data.data()), static_cast<std::streamsize>(data.size()));
@@ -32,7 +33,7 @@ ImageArgument::ImageArgument(const Core::DeviceOperation& operation, Core::Opera
   if (in_memory)
     bytes_ = operation.getArgAnyValue(memory).get<host::ConstBytes>();
   else if (operation.hasArgument(file))
-    bytes_ = file_ = ReadFileData(operation.getArgValue(file), result);
+    bytes_ = file_ = ReadFileData(operation.getArgValue(file), longest, result);
   else
     result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{names::ATTR_NAME_ARGUMENT_NAME, file}});
   if (bytes_.data() && !bytes_.empty() && bytes_.size() <= longest) return;

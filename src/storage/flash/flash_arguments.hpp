@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
@@ -20,8 +19,7 @@ namespace Operations {
 class ImageArgument {
  public:
   /// Without a whole image, or with one of more bytes than `longest`, there are none, and the result tells why.
-  ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result,
-                std::size_t longest = std::numeric_limits<std::size_t>::max());
+  ImageArgument(const Core::DeviceOperation& operation, Core::OperationReturn& result, std::size_t longest);
   ImageArgument(const ImageArgument&) = delete;
 
   host::ConstBytes bytes() const { return bytes_; }

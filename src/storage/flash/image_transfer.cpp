@@ -1,6 +1,7 @@
 #include "storage/flash/image_transfer.hpp"
 
 #include <algorithm>
+#include <limits>
 
 #include "storage/flash/flash_choices.hpp"
 
@@ -9,7 +10,8 @@ namespace Operations {
 using namespace names;
 
 host::ConstBytes image_in(const Core::DeviceOperation& operation, Core::OperationReturn& result) {
-  if (operation.hasArgument(ATTR_NAME_BUFFER_ADDRESS)) return ImageArgument(operation, result).bytes();
+  constexpr std::size_t any_length = std::numeric_limits<std::size_t>::max();  // the commands have limits of their own
+  if (operation.hasArgument(ATTR_NAME_BUFFER_ADDRESS)) return ImageArgument(operation, result, any_length).bytes();
   result.Fail(ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_BUFFER_ADDRESS}});
   return {};
 }

@@ -26,6 +26,8 @@ namespace {
 
 using Processors = std::vector<std::shared_ptr<SEP>>;
 
+constexpr std::size_t longest_image = 2 << 24;  ///< a piece and its place have 24 bits each
+
 bool can_be_flashed(const std::shared_ptr<SEP>& processor) {
   return lookupFlashInfo(*processor) && checkSEPFWVersion(*processor);
 }
@@ -103,7 +105,7 @@ OperationReturn refused(const Core::AttributeSource& reason, const SEP& processo
 OperationReturn flash_processor(SEP& processor, const DeviceOperation& operation) {
   if (const auto refusal = filter.refusal(processor)) return refused(*refusal, processor);
   OperationReturn result;
-  const ImageArgument image(operation, result);
+  const ImageArgument image(operation, result, longest_image);
   if (!result) return result;
   const ActivityPause pause(processor, isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
   SEPFlash flash(processor, *lookupFlashInfo(processor), image.bytes());
@@ -165,13 +167,13 @@ void sort(Processors& processors, const FlashProductInfo& product) {
 /// How several are flashed.
 class Run {
  public:
-  Run(Core::Device& system, const DeviceOperation& operation, const FlashProductInfo& product)
+  Run(Core::Device& system, const DeviceOperation& operation, const FlashProductInfo& product, OperationReturn& result)
       : controller_(Core::findUp<ArrayController>(system)),
         product_(product),
         resets_(isSwitchedOn(operation, ATTR_NAME_RESET_SEP)),
         wait_(product.resetWaitMs) {
     if (operation.hasArgument(ATTR_NAME_RESCAN_DELAY))
-      wait_ = 1000 * Conversion::toNumber<std::uint32_t>(operation.getArgValue(ATTR_NAME_RESCAN_DELAY));
+      wait_ = 1000u * number_argument<std::uint16_t>(operation, ATTR_NAME_RESCAN_DELAY, std::nullopt, result);
   }
 
   /// After one that failed, those behind it are only reset where a failed one may be.
@@ -222,7 +224,7 @@ template <class System>
 OperationReturn flash_processors(System& system, const DeviceOperation& operation) {
   OperationReturn result;
   Processors processors = chosen(system, operation, result);
-  const ImageArgument image(operation, result);
+  const ImageArgument image(operation, result, longest_image);
   if (!result) return result;
 
   std::vector<OperationReturn> failures;
@@ -238,15 +240,15 @@ OperationReturn flash_processors(System& system, const DeviceOperation& operatio
     processors.resize(1);
   else
     sort(processors, product);
-  std::size_t most = product.needsRest ? 8 : processors.size();
-  if (operation.hasArgument(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE))
-    most = Conversion::toNumber<std::uint16_t>(operation.getArgValue(ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE));
+  const auto most = number_argument<std::size_t>(operation, ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE,
+                                                 product.needsRest ? 8 : processors.size(), result);
+  const Run run(system, operation, product, result);
+  if (!result) return result;
 
   const ActivityPause pause(*processors.front(), isSwitchedOn(operation, ATTR_NAME_DISABLE_HOTPLUG_EVENTS));
   std::list<SEPFlash> flashes;
   for (const auto& processor : processors)
     flashes.emplace_back(*processor, *lookupFlashInfo(*processor), image.bytes());
-  const Run run(system, operation, product);
   if (operation.getArgValue(ATTR_NAME_FLASH_TYPE) == ATTR_VALUE_FLASH_TYPE_PARALLEL)
     run.side_by_side(flashes, most);
   else

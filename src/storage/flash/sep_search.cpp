@@ -78,6 +78,7 @@ bool SESPinger::Ping() const {
 
 void SESPinger::Wait() const {
   constexpr unsigned pause = 15'000, most = 25;
+  Common::DebugLogger::Log(2, "Waiting for device (max %u seconds)", most * pause / 1000);
   Common::Synchronization::Sleep(pause);
   for (unsigned attempt = 0; attempt < most; ++attempt) {
     Common::Synchronization::Sleep(pause);

@@ -1,14 +1,10 @@
 // Drive firmware that a controller keeps and installs: the package, the operation that brings it, and who is refused.
 #include "base/ddff.hpp"
 #include "base/text.hpp"
-#include "simulator/firmware.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/common/output_streams.hpp"
-#include "storage/core/operation_registry.hpp"
-#include "storage/core/relatives.hpp"
 #include "storage/flash/drive_package.hpp"
-#include "storage/schema/physical_drive.hpp"
-#include "tests/support/told_controller.hpp"
+#include "tests/storage/flash/flashable.hpp"
 
 namespace {
 
@@ -21,15 +17,7 @@ using simulator::Passage;
 constexpr std::string_view updating = OPERATION_PHYSICAL_DRIVE_WRITE_DEFERRED_UPDATE,
                            asking = OPERATION_SENSE_DEFERRED_UPDATE_STATUS;
 
-std::string hex(std::span<const std::uint8_t> bytes) {
-  std::string text;
-  for (const std::uint8_t byte : bytes) {
-    char digits[4];
-    std::snprintf(digits, sizeof digits, text.empty() ? "%02X" : " %02X", byte);
-    text += digits;
-  }
-  return text;
-}
+std::string hex(std::span<const std::uint8_t> bytes) { return Conversion::arrayToString(bytes, " "); }
 
 /// A command's block, and for the controller's own commands the code and the parameters.
 std::vector<std::string> program_of(std::span<const std::uint8_t> package) {
@@ -133,44 +121,19 @@ TEST(DrivePackage, IsShownAsFarAsItGoes) {
 
 // --- The operations
 
-/// A simulated controller with a drive that has been read, and both operations switched on.
-struct Found {
-  explicit Found(std::string_view drive_line = "sas-drive")
-      : machine{"controller", drive_line}, root(told::read(machine)) {
-    for (const std::string_view operation : {updating, asking})
-      Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, operation);
-    root->Reenumerate();
-    drive = Core::findDown<Schema::PhysicalDrive>(*root).at(0);
-    read = machine->traffic.log().size();
-  }
+/// A controller with one drive, which the operations are performed on.
+struct Found : Flashable {
+  explicit Found(std::string_view drive_line = "sas-drive") : Flashable("controller\n" + std::string(drive_line)) {}
 
-  using Arguments = std::vector<std::pair<std::string_view, Core::AttributeValue>>;
   OperationReturn perform(std::string_view name, const Arguments& arguments) const {
-    Core::DeviceOperation operation(name);
-    for (const auto& [argument, value] : arguments) operation.SetArgument(argument, value);
-    return drive->perform(operation);
+    return Flashable::perform(drive, name, arguments);
   }
-
-  /// Since the drive was read.
-  std::vector<Passage> sent() const {
-    const auto log = machine->traffic.log();
-    return {log.begin() + static_cast<std::ptrdiff_t>(read), log.end()};
-  }
-  std::vector<std::string> blocks() const {
-    std::vector<std::string> blocks;
-    for (const Passage& passage : sent()) blocks.push_back(hex(passage.block));
-    return blocks;
-  }
-
   std::string firmware_after_reboot() const {
     machine->reboot();
     return machine->device<simulator::ScsiDevice>("sas-drive").firmware().running();
   }
 
-  const Machine machine;
-  const std::shared_ptr<Core::Device> root;
-  std::shared_ptr<Schema::PhysicalDrive> drive;
-  std::size_t read = 0;
+  Schema::PhysicalDrive& drive = the<Schema::PhysicalDrive>();
 };
 
 const auto memory = ATTR_NAME_BUFFER_ADDRESS, mode = ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
@@ -182,11 +145,12 @@ TEST(DeferredUpdate, IsInstalledAtTheNextReboot) {
     const Bytes image = simulator::firmware_image("sas-drive", "NEW", 70000);
     const OperationReturn result = found.perform(updating, {{memory, host::ConstBytes(image)}, {mode, way}});
     EXPECT_TRUE(result) << result.getValueFor(ATTR_NAME_STATUS);
-    std::vector<std::string> blocks = found.blocks();
-    ASSERT_GE(blocks.size(), 4);
-    blocks.erase(blocks.begin(), blocks.end() - 4);
-    EXPECT_EQ(blocks, (std::vector<std::string>{"27 00 00 03 01 00 36 80 00 00", "27 00 00 03 02 00 36 80 00 00",
-                                                "27 00 00 03 03 00 36 80 00 00", "27 00 00 00 00 00 37 00 04 00"}));
+    std::vector<std::string> sent = found.sent();
+    ASSERT_GE(sent.size(), 4);
+    sent.erase(sent.begin(), sent.end() - 4);
+    EXPECT_EQ(sent, (std::vector<std::string>{
+                        "controller 27 00 00 03 01 00 36 80 00 00", "controller 27 00 00 03 02 00 36 80 00 00",
+                        "controller 27 00 00 03 03 00 36 80 00 00", "controller 27 00 00 00 00 00 37 00 04 00"}));
     payload::SENSE_DEFERRED_UPDATE_STATUS status{};
     EXPECT_TRUE(found.perform(asking, {{memory, &status}}));
     EXPECT_EQ(status.DDFFStatus.dwStatus, DDFF::STATUS::DDFF_PENDING);
@@ -198,10 +162,10 @@ TEST(DeferredUpdate, IsInstalledAtTheNextReboot) {
 TEST(DeferredUpdate, OffersItsModesWithTheirArguments) {
   const Found found;
   Core::DeviceOperation operation(updating);
-  operation.setDefaultArguments(*found.drive);
+  operation.setDefaultArguments(found.drive);
   EXPECT_EQ(operation.getArgValue(mode) + " " + operation.getArgValue(piece), "7 32768");
   std::string offered;
-  const Core::Capability tree = operation.getCapability(*found.drive);
+  const Core::Capability tree = operation.getCapability(found.drive);
   for (const Core::Capability& each : tree.children().front().children()) {
     offered += each.getValueFor(mode) + ":";
     for (const Core::Capability& argument : each.children())
@@ -244,7 +208,27 @@ TEST(DeferredUpdate, SendsNothingWhenAnArgumentIsWrong) {
   std::uint8_t too_short[155];
   for (const Found::Arguments& arguments : {Found::Arguments{}, {{memory, &too_short[0]}}, {image(156)}})
     EXPECT_EQ(found.perform(asking, arguments).getValueFor(ATTR_NAME_ARGUMENT_NAME), memory);
-  EXPECT_EQ(found.blocks(), std::vector<std::string>());
+  EXPECT_EQ(found.sent(), std::vector<std::string>());
+}
+
+/// The first piece of a package would take the place of the one that waits.
+TEST(DeferredUpdate, LeavesWhatWaitsWhenTheControllerHasNoRoomForTheProgram) {
+  const Found found;
+  const Bytes first = simulator::firmware_image("sas-drive", "ONE", 512),
+              second = simulator::firmware_image("sas-drive", "TWO", 1 << 20);
+  EXPECT_TRUE(found.perform(updating, {{memory, host::ConstBytes(first)}}));
+  const auto update = [&](int piece_size) {
+    return found.perform(updating, {{memory, host::ConstBytes(second)}, {piece, piece_size}});
+  };
+  EXPECT_EQ(update(32768).getValueFor(ATTR_NAME_ARGUMENT_NAME), piece);
+  EXPECT_EQ(found.machine->device<simulator::ScsiDevice>("sas-drive").firmware().queued(), "ONE");
+  EXPECT_TRUE(update(131072));
+
+  auto& identity = told::identity(found.machine->device<simulator::KestroArray>("controller"));
+  identity.dwExtraControllerFlags = identity.dwExtraControllerFlags | 1 << 8;
+  found.root->Reenumerate();
+  EXPECT_TRUE(update(32768)) << "it has more";
+  EXPECT_EQ(found.firmware_after_reboot(), "TWO");
 }
 
 TEST(DeferredUpdate, LeavesNothingToInstallWhenACommandFails) {
@@ -298,7 +282,7 @@ TEST(DeferredUpdate, HasADriveResetThatNeedsIt) {
   const auto extended = [](const Passage& passage) { return passage.block[0] == 0x12 && passage.block[2] == 0x86; };
   late.machine->traffic.disturb(Fault::failed, extended);
   EXPECT_EQ(kinds_in_package(late, 5), "SSCCCSS");
-  late.drive->Clear(ATTR_NAME_INTERFACE);
+  late.drive.Clear(ATTR_NAME_INTERFACE);
   EXPECT_EQ(kinds_in_package(late, 5), "SSCCCSS");
   late.machine->traffic.answer(simulator::scsi(0x12), {.data = {0, 0, 5}});
   EXPECT_EQ(kinds_in_package(late, 7), "SSCSS");
@@ -306,11 +290,8 @@ TEST(DeferredUpdate, HasADriveResetThatNeedsIt) {
 
 TEST(DeferredUpdate, IsRefusedForDrivesThatTheControllerCannotInstallItOn) {
   const Found found;
-  Core::Device &drive = *found.drive, &controller = *drive.pParent();
-  const auto reason = [&](std::string_view operation) {
-    const auto refusal = Core::operation(operation).filter.refusal(drive);
-    return refusal ? refusal->getValueFor(ATTR_NAME_UNAVAILABLE_REASON) : "";
-  };
+  Core::Device &drive = found.drive, &controller = *drive.pParent();
+  const auto reason = [&](std::string_view operation) { return refusal(drive, operation); };
   EXPECT_EQ(reason(asking), "");
   EXPECT_EQ(reason(updating), ATTR_VALUE_UNAVAILABLE_REASON_FW_REVISION_LENGTH_NOT_SUPPORTED_BY_DDFF) << "blanks count";
   drive.Receive(ATTR_NAME_FIRMWARE_REVISION, "SA01");

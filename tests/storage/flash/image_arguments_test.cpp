@@ -1,5 +1,9 @@
 // What holds for every operation that takes an image: it changes nothing unless it has a whole one that fits.
+#include <filesystem>
+#include <fstream>
+
 #include "tests/storage/flash/flashable.hpp"
+#include "tests/support/temporary_folder.hpp"
 
 namespace {
 
@@ -51,6 +55,33 @@ TEST(ImageArguments, AreJudgedBeforeAnythingIsWritten) {
     }
     for (const std::string& command : found.sent()) EXPECT_TRUE(command.starts_with("controller 26")) << operation;
   }
+}
+
+/// There isn't so much memory.
+TEST(ImageArguments, NameFilesThatAreReadOnlyWhenTheyFit) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "image";
+  std::ofstream(path).close();
+  std::filesystem::resize_file(path, std::uintmax_t{1} << 42);
+  const Flashable found;
+  auto& controller = found.controller();
+  auto& processor = found.the<Schema::SEP>();
+  const struct {
+    Core::Device& device;
+    std::string_view operation;
+    Flashable::Arguments arguments = {};
+  } cases[] = {{controller, OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE},
+               {controller, OPERATION_WRITE_FLASH_FBWC},
+               {controller, OPERATION_WRITE_FLASH_SEP_FIRMWARE, {{ATTR_NAME_UNIQUE_ID, processor.toString()}}},
+               {processor, OPERATION_WRITE_FLASH_SEP_FIRMWARE}};
+  for (const auto& [device, operation, others] : cases) {
+    Flashable::Arguments arguments = others;
+    arguments.emplace_back(ATTR_NAME_FIRMWARE_FILE_NAME, path);
+    const Core::OperationReturn result = found.perform(device, operation, arguments);
+    EXPECT_EQ(result.getValueFor(ATTR_NAME_STATUS), ATTR_VALUE_STATUS_ARGUMENT_INVALID) << operation;
+    EXPECT_EQ(result.getValueFor(ATTR_NAME_ARGUMENT_NAME), ATTR_NAME_FIRMWARE_FILE_NAME) << operation;
+  }
+  EXPECT_EQ(found.sent(), std::vector<std::string>());
 }
 
 TEST(ImageArguments, ChooseModesThatTheDeviceHas) {

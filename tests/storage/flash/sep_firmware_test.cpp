@@ -341,7 +341,7 @@ TEST(SepFirmware, ReachesSeveralProcessorsBehindAController) {
   EXPECT_EQ(order(found), Order{"enclosure-processor-2"});
 }
 
-TEST(SepFirmware, NeedsToBeToldForWhom) {
+TEST(SepFirmware, NeedsToBeToldForWhomAndHow) {
   const Found found(three);
   const std::string id = found.processors.at(0)->toString();
   const struct {
@@ -353,6 +353,9 @@ TEST(SepFirmware, NeedsToBeToldForWhom) {
       {{{ATTR_NAME_UNIQUE_ID, "another"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
       {{{ATTR_NAME_PRODUCT_ID, "another"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
       {{{ATTR_NAME_UNIQUE_ID, id}, {ATTR_NAME_PRODUCT_ID, cage}}, ATTR_VALUE_STATUS_FAILURE},
+      {{{ATTR_NAME_UNIQUE_ID, id}, {ATTR_NAME_RESCAN_DELAY, "-1"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
+      {{{ATTR_NAME_UNIQUE_ID, id}, {ATTR_NAME_RESCAN_DELAY, "4294968"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
+      {{{ATTR_NAME_UNIQUE_ID, id}, {ATTR_NAME_MAX_SEPS_PARALLEL_FLASHABLE, "two"}}, ATTR_VALUE_STATUS_ARGUMENT_INVALID},
   };
   for (const auto& [arguments, status] : cases)
     EXPECT_EQ(found.flash(*found.controller, arguments).getValueFor(ATTR_NAME_STATUS), status);
