@@ -135,10 +135,13 @@ TEST_F(DeleteLogicalDrives, LeavesADriveAsItWasWhereItFails) {
                                                      {configure, Fault::refused},
                                                      {configure, Fault::failed},
                                                      {configure, Fault::timed_out}};
+  bool was_reset = false;  // the controller: then its drives refuse the next command
   for (const auto& [opcode, fault] : troubles) {
-    machine->traffic.disturb(fault, [wanted = simulator::bmic(opcode)](const Passage& passage) {
-      return wanted(passage) && passage.block[1] == 4;
+    machine->traffic.disturb(fault, [&, wanted = simulator::bmic(opcode)](const Passage& passage) {
+      return was_reset = wanted(passage) && passage.block[1] == 4;
     });
+    machine->traffic.disturb(Fault::not_ready,
+                             [&](const Passage& passage) { return was_reset && simulator::scsi(0x88)(passage); });
     EXPECT_FALSE(deletes(",A:2"));
     EXPECT_EQ(left(), (std::set{0u, 1u, 2u, 3u, 4u, on_other_controller}));
     EXPECT_EQ(simulated(4).blocks, before);
