@@ -70,7 +70,9 @@ TEST_F(WriteReenumerate, FindsLogicalDrivesInTheArrayThatHasThem) {
   EXPECT_NE(moved->pParent(), first);
   EXPECT_TRUE(first->isValid() && first->children().empty());
 
-  logical.configure({});
+  auto configuration = logical.configuration();
+  configuration.wAssignedDrives = 0;
+  logical.configure(configuration);
   EXPECT_FALSE(reenumerate(ATTR_VALUE_REENUMERATE_TYPE_LOGICAL)) << "the arrays can't be read any more";
   EXPECT_FALSE(root->find(controller->toString() + ",LD:0"));
 }
