@@ -122,8 +122,10 @@ Answer LogicalDrive::execute(const Command& command) {
   }
 }
 
-Answer LogicalDrive::configure(const Configuration& configuration) {
-  if (configuration.wAssignedDrives != 0 || is_deleted()) return Answer::refusal(invalid_data);
+Answer LogicalDrive::configure(const Configuration& wanted) {
+  Configuration without_drives = configuration();
+  without_drives.wAssignedDrives = 0;
+  if (is_deleted() || bytes_of(wanted) != bytes_of(without_drives)) return Answer::refusal(invalid_data);
   data_.clear();
   spares_.clear();
   return {};

@@ -25,7 +25,7 @@ class LogicalDrive : public Device {
   Blocks blocks;
 
   /// What its controller was told to make of it: only a drive's end is simulated.
-  Answer configure(const payload::LOGICAL_DRIVE_CONFIG& configuration);
+  Answer configure(const payload::LOGICAL_DRIVE_CONFIG& wanted);
   bool is_deleted() const { return data_.empty(); }
 
   // What its controller tells of it.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/watch.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/operations/cache_ratio.hpp"
@@ -91,6 +92,7 @@ bool IsStatusOK(const LogicalDrive& drive) {
 
 /// A drive that stays keeps what the host finds its partitions by.
 void delete_with_partitions(LogicalDrive& drive, OperationReturn& result) {
+  const host::MustFinish marking_and_deleting;  // whoever left between would leave a drive without partitions
   const bool is_readable = IsStatusOK(drive), had_record = is_readable && Schema::DeleteMBR(drive);
   const auto headers = is_readable ? Schema::DeleteGPT(drive) : std::vector<std::uint64_t>();
   bmicDelete(drive, result);

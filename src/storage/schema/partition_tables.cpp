@@ -2,6 +2,7 @@
 
 #include "storage/command/controller_command.hpp"
 #include "storage/common/conversion.hpp"
+#include "storage/common/synchronization.hpp"
 
 namespace Schema {
 
@@ -48,11 +49,19 @@ Block mark(LogicalDrive& drive, std::uint64_t lba, const Signature& signature) {
   return valid;
 }
 
+/// It is needed where a command failed. The controller may have been reset for that: then its drives refuse the next
+/// commands.
 bool restore(LogicalDrive& drive, std::uint64_t lba, const Signature& signature) {
-  Block block = read(drive, lba);
-  if (!signature.is(signature.deleted, block)) return signature.is(signature.valid, block);
-  signature.put(signature.valid, block);
-  return write(drive, lba, block);
+  constexpr int most_attempts = 10;
+  for (int attempt = 0; attempt < most_attempts; ++attempt) {
+    if (attempt != 0) Common::Synchronization::Sleep(2000);
+    Block block = read(drive, lba);
+    if (block.empty()) continue;
+    if (!signature.is(signature.deleted, block)) return signature.is(signature.valid, block);
+    signature.put(signature.valid, block);
+    if (write(drive, lba, block)) return true;
+  }
+  return false;
 }
 
 constexpr std::uint64_t first_header = 1;

@@ -84,7 +84,9 @@ bool SendBMICCommand(const std::string& handle, BMICRequest& request) {
   BeginLogBMICCommand(request);
   const bool sent = SCSICommandHandler::SendSCSICommand(node, controller, carrier);
   static_cast<Outcome&>(request) = carrier;
-  if (sent && controller.protocol != Protocol::CISS) request.commandStatus = 0;  // only the legacy driver's means more
+  // Only the legacy driver's word means more than that a part of the reply is missing.
+  constexpr std::uint16_t fewer_bytes = 2;
+  if (sent && controller.protocol != Protocol::CISS && request.commandStatus != fewer_bytes) request.commandStatus = 0;
   EndLogBMICCommand(sent, request);
   return sent;
 }

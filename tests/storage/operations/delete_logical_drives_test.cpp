@@ -4,6 +4,7 @@
 #include <set>
 
 #include "storage/operations/cache_ratio.hpp"
+#include "tests/support/impatient.hpp"
 #include "tests/support/told_controller.hpp"
 
 namespace {
@@ -80,6 +81,17 @@ struct Volumes {
   KestroArray& controller = machine->device<KestroArray>("controller");
   std::shared_ptr<Schema::ModRoot> root;
 };
+
+/// A boot record, and a partition table whose second header stands in block 9.
+simulator::Blocks with_partitions() {
+  simulator::Blocks blocks;
+  for (const std::uint64_t lba : {0, 1, 9}) blocks[lba].resize(512);
+  std::ranges::copy(std::string_view("\x55\xAA"), &blocks[0][510]);
+  for (const std::uint64_t lba : {1, 9}) std::ranges::copy(std::string_view("EFI PART"), blocks[lba].begin());
+  blocks[1][32] = 9;
+  return blocks;
+}
+
 class DeleteLogicalDrives : public testing::Test, protected Volumes {};
 
 TEST_F(DeleteLogicalDrives, DeletesThoseOfAnArrayFromItsEndOn) {
@@ -109,11 +121,7 @@ TEST_F(DeleteLogicalDrives, RefusesWhatBelongsToNoController) {
 
 /// Of three drives the second one stays, and can still be booted from.
 TEST_F(DeleteLogicalDrives, LeavesADriveAsItWasWhereItFails) {
-  simulator::Blocks before;
-  for (const std::uint64_t lba : {0, 1, 9}) before[lba].resize(512);
-  std::ranges::copy(std::string_view("\x55\xAA"), &before[0][510]);
-  for (const std::uint64_t lba : {1, 9}) std::ranges::copy(std::string_view("EFI PART"), before[lba].begin());
-  before[1][32] = 9;
+  const simulator::Blocks before = with_partitions();
   for (const unsigned number : {3, 4, 5}) simulated(number).blocks = before;
   auto& boot = controller.tells<Parameters>(parameters);
   const auto identifier = simulated(4).identity();
@@ -127,10 +135,13 @@ TEST_F(DeleteLogicalDrives, LeavesADriveAsItWasWhereItFails) {
                                                      {configure, Fault::refused},
                                                      {configure, Fault::failed},
                                                      {configure, Fault::timed_out}};
+  bool was_reset = false;  // the controller: then its drives refuse the next command
   for (const auto& [opcode, fault] : troubles) {
-    machine->traffic.disturb(fault, [wanted = simulator::bmic(opcode)](const Passage& passage) {
-      return wanted(passage) && passage.block[1] == 4;
+    machine->traffic.disturb(fault, [&, wanted = simulator::bmic(opcode)](const Passage& passage) {
+      return was_reset = wanted(passage) && passage.block[1] == 4;
     });
+    machine->traffic.disturb(Fault::not_ready,
+                             [&](const Passage& passage) { return was_reset && simulator::scsi(0x88)(passage); });
     EXPECT_FALSE(deletes(",A:2"));
     EXPECT_EQ(left(), (std::set{0u, 1u, 2u, 3u, 4u, on_other_controller}));
     EXPECT_EQ(simulated(4).blocks, before);
@@ -144,6 +155,26 @@ TEST_F(DeleteLogicalDrives, LeavesADriveAsItWasWhereItFails) {
   EXPECT_EQ(left(), (std::set{0u, 1u, 2u, on_other_controller}));
   EXPECT_EQ(simulated(4).blocks[0][510], 0xDE);
   EXPECT_EQ(simulated(4).blocks[9][0], 'D');
+}
+
+/// Whoever ran it may have given it up: it ends between two drives, not between a drive's marks and its deletion.
+TEST(DeleteLogicalDrivesOnAThread, LeavesNoDriveThatCannotBeBooted) {
+  bool ended = false;
+  for (int calls = 1; !ended; ++calls) {
+    Volumes volumes;
+    const simulator::Blocks before = with_partitions();
+    for (const unsigned number : {3, 4, 5}) volumes.simulated(number).blocks = before;
+    volumes.enumerate();
+    Impatient watch(calls);
+    try {
+      const host::Watched thread(watch);
+      ended = volumes.deletes(",A:2");
+    } catch (const host::Abandoned&) {
+    }
+    for (const unsigned number : {3, 4, 5})
+      EXPECT_TRUE(volumes.simulated(number).is_deleted() || volumes.simulated(number).blocks == before)
+          << number << " after " << calls;
+  }
 }
 
 TEST_F(DeleteLogicalDrives, TakesThemOutOfTheVolumesToBootFrom) {

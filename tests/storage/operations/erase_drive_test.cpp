@@ -105,6 +105,12 @@ TEST(EraseDrive, ErasesThatDriveAsItIsTold) {
     }
 }
 
+TEST(EraseDrive, RefusesAWordThatErasesNothing) {
+  Drives drives(Drives::able, "sas-drive");
+  EXPECT_EQ(status_of(drives.erase(0)), "ARGUMENT_INVALID");
+  EXPECT_EQ(drives.sent(), std::vector<Passage>());
+}
+
 TEST(EraseDrive, TellsWhenTheCommandFails) {
   let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads)

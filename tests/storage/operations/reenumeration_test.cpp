@@ -1,5 +1,6 @@
 #include <set>
 
+#include "simulator/logical_drive.hpp"
 #include "storage/core/device_operation.hpp"
 #include "tests/support/told_controller.hpp"
 
@@ -53,6 +54,27 @@ TEST_F(WriteReenumerate, LeavesTheRestAsItIs) {
   EXPECT_TRUE(reenumerate(ATTR_VALUE_REENUMERATE_TYPE_LOGICAL));
   EXPECT_EQ(controller->children(), children);
   EXPECT_EQ(drive->operations(), offered) << "it can still be flashed";
+}
+
+/// An array that the controller has no more stays, but not its logical drives: their numbers are given out again.
+TEST_F(WriteReenumerate, FindsLogicalDrivesInTheArrayThatHasThem) {
+  const auto first = root->find(controller->toString() + ",LD:0")->pParent();
+  auto& logical = machine->device<simulator::LogicalDrive>("logical-drive");
+  logical.tells = [](payload::LOGICAL_DRIVE_CONFIG& configuration, payload::LOGICAL_DRIVE_STATUS&) {
+    auto* const drives = reinterpret_cast<std::uint8_t*>(&configuration);
+    if (configuration.wAssignedDrives != 0) drives[configuration.wOffsetToExtendedDriveAssignmentMap] = 1 << 1;
+  };
+  EXPECT_TRUE(reenumerate(ATTR_VALUE_REENUMERATE_TYPE_LOGICAL));
+  const auto moved = root->find(controller->toString() + ",LD:0");
+  ASSERT_TRUE(moved);
+  EXPECT_NE(moved->pParent(), first);
+  EXPECT_TRUE(first->isValid() && first->children().empty());
+
+  auto configuration = logical.configuration();
+  configuration.wAssignedDrives = 0;
+  logical.configure(configuration);
+  EXPECT_FALSE(reenumerate(ATTR_VALUE_REENUMERATE_TYPE_LOGICAL)) << "the arrays can't be read any more";
+  EXPECT_FALSE(root->find(controller->toString() + ",LD:0"));
 }
 
 TEST_F(WriteReenumerate, FailsWithAnyOfItsSteps) {

@@ -113,6 +113,8 @@ TEST_P(PartitionedDrive, IsChangedByItsControllerToo) {
   EXPECT_FALSE(Schema::ZeroMBR(controller, 0, {.wBlockSize = 520}));
   machine->traffic.disturb(Fault::not_ready, simulator::bmic(0x20));
   EXPECT_FALSE(Schema::ZeroMBR(controller, 0, configuration)) << "the question isn't repeated";
+  machine->traffic.disturb(Fault::cut_short, simulator::bmic(0x20));
+  EXPECT_FALSE(sign(false)) << "what didn't come would be overwritten";
   EXPECT_EQ(writes(), before);
 
   EXPECT_TRUE(Schema::ZeroMBR(controller, 0, configuration));

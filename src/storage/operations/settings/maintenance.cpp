@@ -1,8 +1,8 @@
 #include "storage/operations/settings/maintenance.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 
+#include "storage/common/conversion.hpp"
 #include "storage/schema/drive_table.hpp"
 
 namespace Operations {
@@ -58,8 +58,8 @@ OperationReturn blinkDevices(BMICDevice& device, const Schema::DriveMap& drives,
   if ((has_many || extended != 0) && !Schema::holdsTable(told, extended, units))
     return OperationReturn(names::ATTR_VALUE_STATUS_FAILURE);
 
-  const auto interval = std::strtol(operation.getArgValue(names::ATTR_NAME_BLINK_INTERVAL).c_str(), nullptr, 10);
-  const std::uint32_t duration = 10 * static_cast<std::uint32_t>(interval) + 1;
+  const std::uint32_t duration =
+      10 * Conversion::toNumber<std::uint32_t>(operation.getArgValue(names::ATTR_NAME_BLINK_INTERVAL)) + 1;
   const bool concatenates = operation.getArgValue(names::ATTR_NAME_CONCATENATE) == names::ATTR_VALUE_CONCATENATE_TRUE;
   const bool only_stops = duration == stop && (concatenates || told->dwDuration > longest);
 

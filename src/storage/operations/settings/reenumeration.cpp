@@ -1,7 +1,8 @@
 // Re-enumerates what is below a controller on request: all of it, or only a part.
 #include <algorithm>
 
-#include "storage/operations/operation.hpp"
+#include "storage/operations/logical_drives.hpp"
+#include "storage/schema/array.hpp"
 #include "storage/schema/enclosure.hpp"
 
 namespace Operations {
@@ -10,7 +11,21 @@ namespace {
 
 using Results = std::vector<OperationReturn>;
 
-/// Finds arrays and logical drives anew. What else hangs on the controller is read, but stays as it is.
+/// Whether the controller still has it. The numbers of its logical drives may have been given to others.
+bool is_there(Schema::Array& array) {
+  const auto controller = Core::findUp<Schema::ArrayController>(array);
+  if (!controller) return false;
+  OperationReturn result;
+  const auto roles = find_drive_roles(*controller, result);
+  if (!result) return true;  // nobody can tell
+  Schema::DriveMap data;
+  for (const auto& [number, drives] : roles)
+    if (array.drives().logical.contains(number)) data |= drives.data;
+  return data == array.drives().data;
+}
+
+/// Finds arrays and logical drives anew. What else hangs on the controller is read, but stays as it is. So does an
+/// array that is gone, without its logical drives.
 struct LogicalReenumeratePredicate : Core::Device::ReenumeratePredicate {
   static bool is_logical(const Core::Device& device) {
     return device.type() == names::ATTR_VALUE_TYPE_ARRAY || device.type() == names::ATTR_VALUE_TYPE_LOGICAL_DRIVE;
@@ -19,6 +34,7 @@ struct LogicalReenumeratePredicate : Core::Device::ReenumeratePredicate {
     return device.type() == names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER;
   }
   bool canPerformDiscoverFor(Core::Device& device, std::string_view operation) const override {
+    if (auto* const array = dynamic_cast<Schema::Array*>(&device)) return is_there(*array);
     return is_logical(device) || (is_controller(device) && operation == names::OPERATION_DISCOVER_ARRAYS);
   }
   bool canReenumerateChildrenFor(Core::Device& device) const override {
