@@ -10,6 +10,7 @@
 #include "host/host.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_command.hpp"
+#include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 
 namespace Operations {
@@ -54,10 +55,12 @@ class ActivityPause {
  public:
   explicit ActivityPause(BMICDevice& controller, bool without_hotplug_events = false)
       : ActivityPause([&controller, without_hotplug_events](bool pause) {
+          Common::DebugLogger::Log(2, "Issuing %s background activity", pause ? "pause" : "resume");
           if (pause)
             NoTransferControllerCommand<PauseBackgroundActivityTrait>(without_hotplug_events ? 1 : 0)(controller);
           else
             NoTransferControllerCommand<ResumeBackgroundActivityTrait>()(controller);
+          Common::DebugLogger::Log(2, "%s background activity completed", pause ? "Pause" : "Resume");
         }) {}
   explicit ActivityPause(ConcreteCSMIDevice device)
       : ActivityPause([device](bool pause) mutable { CSMIPauseResumeActivity{pause}(device); }) {}

@@ -178,6 +178,7 @@ class Run {
 
   /// After one that failed, those behind it are only reset where a failed one may be.
   void one_by_one(std::list<SEPFlash>& flashes) const {
+    DebugLogger::Log(2, "Serial flash started");
     bool goes_on = true;
     for (SEPFlash& flash : flashes) {
       flash.Flash();
@@ -187,6 +188,7 @@ class Run {
   }
 
   void side_by_side(std::list<SEPFlash>& flashes, std::size_t most) const {
+    DebugLogger::Log(2, "Parallel flash started");
     Common::Synchronization::ThreadGroup threads;
     std::vector<SEPFlash*> all;
     for (SEPFlash& flash : flashes) {
