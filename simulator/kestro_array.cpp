@@ -194,8 +194,9 @@ Answer KestroArray::execute(const Command& command) {
     case 0x27: return bmic(command);
     case 0xC2:
     case 0xC4:
-      return command.block[0] == lists_logical_drives_ ? report_logical_luns() : Answer::refusal(invalid_opcode);
-    case 0xC3: return report_physical_luns();
+      return command.block[0] == lists_logical_drives_ ? report_logical_luns(command.block[1])
+                                                       : Answer::refusal(invalid_opcode);
+    case 0xC3: return report_physical_luns(command.block[1]);
     default: return Answer::refusal(invalid_opcode);
   }
 }
@@ -418,10 +419,11 @@ Answer KestroArray::erase_drives(const Command& command) {
   return {};
 }
 
-Answer KestroArray::report_physical_luns() const {
+Answer KestroArray::report_physical_luns(std::uint8_t form) const {
   constexpr std::uint8_t no_disk = 1;
   const be32 length = static_cast<std::uint32_t>(attached_.size() * sizeof(ReportedLun));
   Bytes data = bytes_of(length);
+  data.push_back(form);
   data.resize(8);
   for (std::size_t number = 0; number < attached_.size(); ++number) {
     const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(*attached_[number], number),
@@ -432,11 +434,11 @@ Answer KestroArray::report_physical_luns() const {
   return {std::move(data)};
 }
 
-Answer KestroArray::report_logical_luns() const {
+Answer KestroArray::report_logical_luns(std::uint8_t form) const {
   Bytes entries;
   const auto add = [&](const Lun& lun, const auto& identifier) {
     entries.insert(entries.end(), lun.begin(), lun.end());
-    entries.insert(entries.end(), std::begin(identifier), std::end(identifier));
+    if (form != 0) entries.insert(entries.end(), std::begin(identifier), std::end(identifier));
   };
   for (std::size_t number = 0; number < logical_drives_.size(); ++number)
     if (const LogicalDrive* const drive = logical_drive(number))
@@ -445,6 +447,7 @@ Answer KestroArray::report_logical_luns() const {
     if (const auto* const external = dynamic_cast<const ExternalController*>(device))
       add({0, 0, external->box, 0, 1}, external->volume());
   Bytes data = bytes_of(be32{static_cast<std::uint32_t>(entries.size())});
+  data.push_back(form);
   data.resize(8);
   data.insert(data.end(), entries.begin(), entries.end());
   return {std::move(data)};

@@ -72,8 +72,8 @@ class KestroArray : public Adapter {
   Answer sense_bus_parameters(std::size_t index) const;
   Answer sense_erase_progress() const;
   Answer erase_drives(const Command& command);
-  Answer report_physical_luns() const;
-  Answer report_logical_luns() const;
+  Answer report_physical_luns(std::uint8_t form) const;
+  Answer report_logical_luns(std::uint8_t form) const;
   Answer look_again(const Command& command);
   Answer access_backplane_memory(const Command& command);
   Answer take_package(const Command& command);

@@ -33,6 +33,15 @@ class Reply {
     return record_at<Part>(bytes_, offset);
   }
 
+  /// The records that follow each other in the `length` bytes from the offset on, as far as they came whole.
+  template <MadeOfBytes Record>
+  std::vector<Record> records(std::size_t offset, std::size_t length) const {
+    const std::span rest = bytes().subspan(std::min(offset, bytes_.size()));
+    std::vector<Record> records(std::min(length, rest.size()) / sizeof(Record));
+    if (!records.empty()) std::memcpy(records.data(), rest.data(), records.size() * sizeof(Record));
+    return records;
+  }
+
   /// Where a member stands: place<&T::member>().
   template <auto Member>
   std::size_t place() const {

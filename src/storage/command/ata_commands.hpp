@@ -61,7 +61,6 @@ class ATAGetSanitizeStatus : public ATACommand {
  public:
   ATAGetSanitizeStatus() : ATAGetSanitizeStatus(0) {}
 
-  bool isCommandAborted() const { return Request().returned[0] & 0x04; }
   /// The drive returned only the low registers, and whether the count goes on above them.
   bool isFixedFormat() const { return (Request().returned[11] & 0x7E) == 0x70; }
   bool GetUpperCount() const { return Request().returned[7] & 0x40; }

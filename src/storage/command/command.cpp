@@ -45,11 +45,22 @@ bool ScsiCommand::sendCommand(SCSIDevice& device) {
   return !Request().cdb.empty() && device.sendSCSICommand(*this) && Request().good();
 }
 
-bool ScsiCommand::send(SCSIDevice& device, std::vector<std::uint8_t> block, host::ConstBytes data) {
+bool ScsiCommand::transfer(SCSIDevice& device, std::vector<std::uint8_t> block, EnTransferType type, host::Bytes data) {
   setBlock(std::move(block));
-  Request().transferType = data.empty() ? EnTransferType::None : EnTransferType::Out;
-  Request().data = host::outgoing(data);
-  return ScsiCommand::sendCommand(device);
+  Request().transferType = type;
+  Request().data = data;
+  const bool done = ScsiCommand::sendCommand(device);
+  Request().data = {};
+  return done;
+}
+
+bool ScsiCommand::send(SCSIDevice& device, std::vector<std::uint8_t> block, host::ConstBytes data) {
+  return transfer(device, std::move(block), data.empty() ? EnTransferType::None : EnTransferType::Out,
+                  host::outgoing(data));
+}
+
+bool ScsiCommand::receive(SCSIDevice& device, std::vector<std::uint8_t> block, host::Bytes data) {
+  return transfer(device, std::move(block), EnTransferType::In, data);
 }
 
 bool BmicCommand::operator()(BMICDevice& device) {

@@ -6,7 +6,8 @@
 //
 // Running one returns true only when the device took it and carried it out. It can be run again, and then tells about
 // its last run. scsi_commands.hpp, controller_command.hpp, ata_commands.hpp and firmware_commands.hpp hold the
-// commands; `DeviceCommandReturn::executeCommand` runs one for an operation. Threads don't share a command.
+// commands, and other headers beside them those of one subject. `DeviceCommandReturn::executeCommand` runs one for an
+// operation. Threads don't share a command.
 #pragma once
 
 #include <initializer_list>
@@ -131,10 +132,14 @@ class ScsiCommand : public SCSIStatus, public RequestHolder<SCSIRequest>, public
 
   /// Sends another block, with data for the device.
   bool send(SCSIDevice& device, std::vector<std::uint8_t> block, host::ConstBytes data);
+  /// Sends another block, and has the device fill the buffer.
+  bool receive(SCSIDevice& device, std::vector<std::uint8_t> block, host::Bytes data);
 
   void setBlock(std::vector<std::uint8_t> block) { block_ = std::move(block); }
 
  private:
+  bool transfer(SCSIDevice& device, std::vector<std::uint8_t> block, EnTransferType type, host::Bytes data);
+
   std::vector<std::uint8_t> block_;
 };
 
@@ -172,6 +177,8 @@ class ATACommand : public RequestHolder<ATARequest> {
 
   bool operator()(ATADevice& device);
 
+  /// Whether the drive refused it.
+  bool isCommandAborted() const { return Request().returned[0] & 0x04; }
   /// The registers that the drive returned, as "04 00 ... 51".
   std::string ResultRegisters() const;
 

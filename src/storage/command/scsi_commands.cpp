@@ -88,6 +88,12 @@ std::span<const std::uint8_t> VolumeIdentification::identifier() const {
   return {};
 }
 
+std::span<const std::uint8_t> VolumeIdentification::vendorSpecificIdentifier() const {
+  for (const auto& [code_set, type, identifier] : identifiers())
+    if (type == vendorSpecific && identifier.size() == 4) return identifier;
+  return {};
+}
+
 ModeSense10::Bytes ModeSense10::header() const {
   const Bytes all = result().bytes();
   const std::size_t total = std::min(all.size(), std::size_t{result()->length} + sizeof result()->length);

@@ -65,8 +65,9 @@ class VPDPage83 : public SCSIReadVPDPage<0x83, VPDPageHeader, 157> {
 /// Succeeds only when the volume has an identifier.
 class VolumeIdentification : public VPDPage83 {
  public:
-  /// 16 bytes within the command.
-  std::span<const std::uint8_t> identifier() const;
+  // Within the command.
+  std::span<const std::uint8_t> identifier() const;                ///< 16 bytes
+  std::span<const std::uint8_t> vendorSpecificIdentifier() const;  ///< 4 bytes; empty when there is none
 
  protected:
   bool sendCommand(SCSIDevice& device) override { return VPDPage83::sendCommand(device) && !identifier().empty(); }
@@ -144,6 +145,11 @@ struct Capacity16 {
 using SCSIReadCapacity16 = SCSIQuery<Capacity16, 32, 0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0>;
 
 // How a drive is.
+
+class TestUnitReady : public ScsiCommand {
+ public:
+  TestUnitReady() : ScsiCommand({0, 0, 0, 0, 0, 0}) {}
+};
 
 struct LogPageHeader {
   std::uint8_t page;

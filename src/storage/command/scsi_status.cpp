@@ -7,14 +7,30 @@
 
 namespace {
 
+using DeviceStatus = std::tuple<std::uint16_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t>;
+using LowLevelStatus = std::int32_t;
+
+template <class Status>
 struct Description {
-  std::tuple<std::uint16_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t> status;
+  Status status;
   std::string_view text;
 };
 
-std::vector<Description>& descriptions() {
-  static auto& list = *new std::vector<Description>;  // never destroyed: an abandoned thread may still wake up
+template <class Status>
+std::vector<Description<Status>>& descriptions() {
+  static auto& list = *new std::vector<Description<Status>>;  // never destroyed: an abandoned thread may still wake up
   return list;
+}
+
+template <class Status>
+void remove(const Status& status) {
+  std::erase_if(descriptions<Status>(), [&](const auto& known) { return known.status == status; });
+}
+
+template <class Status>
+void add(const Status& status, std::string_view text) {
+  remove(status);
+  descriptions<Status>().push_back({status, text});
 }
 
 template <class T>
@@ -27,8 +43,12 @@ bool fits(T wanted, T value) {
 
 std::string_view SCSIStatus::statusDescription() const {
   if (succeeded_) return names::ATTR_VALUE_STATUS_SUCCESS;
-  if (lowLevelStatus_ != 0) return names::ATTR_VALUE_STATUS_COMMUNICATION_ERROR;
-  for (const auto& [status, text] : descriptions()) {
+  if (lowLevelStatus_ != 0) {
+    for (const auto& [status, text] : descriptions<LowLevelStatus>())
+      if (status == lowLevelStatus_) return text;
+    return names::ATTR_VALUE_STATUS_COMMUNICATION_ERROR;
+  }
+  for (const auto& [status, text] : descriptions<DeviceStatus>()) {
     const auto& [command_status, scsi_status, key, asc, ascq] = status;
     if (fits(command_status, commandStatus_) && fits(scsi_status, scsiStatus_) && fits(key, sense_.key) &&
         fits(asc, sense_.asc) && fits(ascq, sense_.ascq))
@@ -39,10 +59,17 @@ std::string_view SCSIStatus::statusDescription() const {
 
 void SCSIStatus::AddStatusDescription(std::uint16_t commandStatus, std::uint8_t scsiStatus, std::uint8_t senseKey,
                                       std::uint8_t asc, std::uint8_t ascq, std::string_view text) {
-  const Description added{{commandStatus, scsiStatus, senseKey, asc, ascq}, text};
-  std::erase_if(descriptions(), [&](const Description& known) { return known.status == added.status; });
-  descriptions().push_back(added);
+  add(DeviceStatus(commandStatus, scsiStatus, senseKey, asc, ascq), text);
 }
+
+void SCSIStatus::RemoveStatusDescription(std::uint16_t commandStatus, std::uint8_t scsiStatus, std::uint8_t senseKey,
+                                         std::uint8_t asc, std::uint8_t ascq) {
+  remove(DeviceStatus(commandStatus, scsiStatus, senseKey, asc, ascq));
+}
+
+void SCSIStatus::AddStatusDescription(std::int32_t lowLevelStatus, std::string_view text) { add(lowLevelStatus, text); }
+
+void SCSIStatus::RemoveStatusDescription(std::int32_t lowLevelStatus) { remove(lowLevelStatus); }
 
 bool SCSIStatus::conclude(bool sent, const Interface::SysMod::Command::Outcome& outcome) {
   succeeded_ = sent && outcome.good();

@@ -16,6 +16,10 @@ class SCSIStatus {
   std::uint8_t bSenseKey() const { return sense_.key; }
   std::uint8_t bASC() const { return sense_.asc; }
   std::uint8_t bASCQ() const { return sense_.ascq; }
+  /// What the device adds to the sense key: of one that isn't ready, how far it is, in parts of 65536.
+  std::uint16_t wSenseKeyInfo() const {
+    return static_cast<std::uint16_t>(sense_.key_specific[1] << 8 | sense_.key_specific[2]);
+  }
 
   /// One of the values of ATTR_NAME_STATUS. A command that failed is never described as a success.
   std::string_view statusDescription() const;
@@ -25,6 +29,11 @@ class SCSIStatus {
   /// while they start, before any command runs.
   static void AddStatusDescription(std::uint16_t commandStatus, std::uint8_t scsiStatus, std::uint8_t senseKey,
                                    std::uint8_t asc, std::uint8_t ascq, std::string_view text);
+  static void RemoveStatusDescription(std::uint16_t commandStatus, std::uint8_t scsiStatus, std::uint8_t senseKey,
+                                      std::uint8_t asc, std::uint8_t ascq);
+  /// The same for a command that didn't reach the device, by its low-level status.
+  static void AddStatusDescription(std::int32_t lowLevelStatus, std::string_view text);
+  static void RemoveStatusDescription(std::int32_t lowLevelStatus);
 
  protected:
   /// Takes over how a run ended and returns whether it succeeded. `sent` is what the device's send function returned:

@@ -4,44 +4,33 @@
 
 namespace Core::SysMod {
 
-namespace {
-
 using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 
-struct Header {
-  be32 length;  ///< of the entries
-  std::uint8_t unread[4];
-};
-
-/// Up to `size` bytes; nothing when the controller doesn't answer.
-std::vector<std::uint8_t> report(const std::string& controller, std::uint8_t opcode, std::uint8_t form,
-                                 std::size_t size) {
-  std::vector<std::uint8_t> data(size);
-  const be32 length = static_cast<std::uint32_t>(size);
-  std::vector<std::uint8_t> block = {opcode, form, 0, 0, 0, 0};
-  for (const std::uint8_t byte : bytes_of(length)) block.push_back(byte);
-  block.resize(12);
-  SCSIRequest request;
-  request.transferType = EnTransferType::In;
-  request.timeout = 30;
-  request.cdb = block;
-  request.data = data;
-  if (!ProcessSCSICommand(controller, request, false, false) || !request.good()) data.clear();
-  return data;
+Reply<ListHeader> list_of(const Ask& ask, std::uint8_t opcode, std::uint8_t form) {
+  struct Block {
+    std::uint8_t opcode;
+    std::uint8_t form;
+    std::uint8_t others1[4]{};
+    be32 length;
+    std::uint8_t others2[2]{};
+  };
+  const auto report = [&](std::size_t length) {
+    std::vector<std::uint8_t> list(length);
+    const Block block{.opcode = opcode, .form = form, .length = static_cast<std::uint32_t>(length)};
+    return ask(bytes_of(block), list) ? Reply<ListHeader>(std::move(list)) : Reply<ListHeader>();
+  };
+  constexpr std::size_t most = 0xFFFF;  // bytes that the native drivers bring at once
+  const auto header = report(sizeof(ListHeader));
+  return header->length == 0 ? header : report(std::min(most, header->length + sizeof(ListHeader)));
 }
 
-}  // namespace
-
-std::vector<std::uint8_t> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form) {
-  constexpr std::size_t most = 0xFFFF;  // bytes that the native drivers bring at once
-  const auto length = record_at<Header>(report(controller, opcode, form, sizeof(Header))).length.value();
-  if (length == 0) return {};
-  std::vector<std::uint8_t> list =
-      report(controller, opcode, form, std::min<std::size_t>(most, std::size_t{length} + sizeof(Header)));
-  list.resize(std::min<std::size_t>(list.size(), std::size_t{record_at<Header>(list).length} + sizeof(Header)));
-  list.erase(list.begin(), list.begin() + std::min<std::ptrdiff_t>(std::ssize(list), sizeof(Header)));
-  return list;
+Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form) {
+  const auto ask = [&](const std::vector<std::uint8_t>& block, std::span<std::uint8_t> buffer) {
+    SCSIRequest request{{}, EnTransferType::In, 30, block, buffer};
+    return ProcessSCSICommand(controller, request, false, false) && request.good();
+  };
+  return list_of(ask, opcode, form);
 }
 
 PropertyTable behind(const std::string& controller, std::uint16_t index) {

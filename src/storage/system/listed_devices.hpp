@@ -1,22 +1,34 @@
 // What the lists of an array controller have in common: that of its physical devices and that of its logical ones.
 #pragma once
 
+#include <functional>
 #include <string>
 
-#include "base/bytes.hpp"
+#include "base/reply.hpp"
 #include "storage/system/device_handle.hpp"
 
 namespace Core::SysMod {
 
-/// The entries of the list that the command brings, one after the other. Empty when the controller doesn't answer.
-std::vector<std::uint8_t> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form);
+struct ListHeader {
+  be32 length;  ///< of the entries, which follow it
+  std::uint8_t form;
+  std::uint8_t others[3];
+};
+
+/// Sends a command block and has the controller fill the buffer. False when it didn't.
+using Ask = std::function<bool(std::vector<std::uint8_t> block, std::span<std::uint8_t> buffer)>;
+
+/// The list that the command brings. Empty when the controller doesn't answer.
+Reply<ListHeader> list_of(const Ask& ask, std::uint8_t opcode, std::uint8_t form);
+Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form);
+
+template <MadeOfBytes Entry>
+std::vector<Entry> entries_in(const Reply<ListHeader>& list) {
+  return list.records<Entry>(sizeof(ListHeader), list->length);
+}
 template <MadeOfBytes Entry>
 std::vector<Entry> entries_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form) {
-  const std::vector<std::uint8_t> list = list_of(controller, opcode, form);
-  std::vector<Entry> entries;
-  for (std::size_t at = 0; at + sizeof(Entry) <= list.size(); at += sizeof(Entry))
-    entries.push_back(record_at<Entry>(list, at));
-  return entries;
+  return entries_in<Entry>(list_of(controller, opcode, form));
 }
 
 /// The handle of a device behind the controller, as far as the controller's own says where it is.

@@ -109,6 +109,7 @@ TEST(SCSIStatus, TellsSuccessFromFailure) {
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, text);
   Answer described = Answer::check(5, 0x2C, 3);
   described.commandStatus = 0xFF;
+  SCSIStatus::AddStatusDescription(77, text);
   struct {
     Answer answer;
     bool succeeds;
@@ -120,6 +121,7 @@ TEST(SCSIStatus, TellsSuccessFromFailure) {
       {{.sent = false}, false, names::ATTR_VALUE_STATUS_FAILURE},
       {{.commandStatus = 2, .sent = false}, false, names::ATTR_VALUE_STATUS_FAILURE},
       {{.lowLevelStatus = 5, .sent = false}, false, names::ATTR_VALUE_STATUS_COMMUNICATION_ERROR},
+      {{.lowLevelStatus = 77, .sent = false}, false, text},
       {Answer::check(5, 0x2C), false, names::ATTR_VALUE_STATUS_FAILURE},
       {described, false, text},
   };
@@ -130,6 +132,17 @@ TEST(SCSIStatus, TellsSuccessFromFailure) {
     EXPECT_EQ(command(device), succeeds);
     EXPECT_EQ(command.statusDescription(), description);
   }
+  SCSIStatus::RemoveStatusDescription(77);
+  SCSIStatus::RemoveStatusDescription(0xFF, 2, 5, 0x2C, 0xFF);
+  ScriptedDevice device;
+  described.sense.key_specific = {0x80, 0x40, 1};
+  device.answers = {{.lowLevelStatus = 77, .sent = false}, described};
+  ScsiCommand command({0, 0, 0, 0, 0, 0});
+  EXPECT_FALSE(command(device));
+  EXPECT_EQ(command.statusDescription(), names::ATTR_VALUE_STATUS_COMMUNICATION_ERROR);
+  EXPECT_FALSE(command(device));
+  EXPECT_EQ(command.statusDescription(), names::ATTR_VALUE_STATUS_FAILURE);
+  EXPECT_EQ(command.wSenseKeyInfo(), 0x4001);
 }
 
 }  // namespace

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "simulator/firmware.hpp"
+#include "storage/command/access_control.hpp"
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_command.hpp"
 #include "storage/command/enclosure_commands.hpp"
 #include "storage/command/firmware_commands.hpp"
+#include "storage/command/report_luns.hpp"
 #include "storage/system/csmi_command_handler.hpp"
 #include "storage/system/nvme_management.hpp"
 #include "storage/system/send_command.hpp"
@@ -140,7 +142,7 @@ TEST(EachCommand, FailsWhenDriverOrDeviceFailIt) {
 TEST(EachCommand, ReadsNonsenseWithinBounds) {
   const Machine machine{"controller", "enclosure-processor"};
   constexpr unsigned rounds = 1000;
-  machine->traffic.disturb(Fault::nonsense, simulator::any_command(), 7 * rounds);
+  machine->traffic.disturb(Fault::nonsense, simulator::any_command(), 11 * rounds);
   ConcreteSCSIDevice device(all_roads()[0].to(first_drive));
   for (unsigned round = 0; round < rounds; ++round) {
     SupportedVPDPages pages;
@@ -159,6 +161,14 @@ TEST(EachCommand, ReadsNonsenseWithinBounds) {
     configuration.getSEPRevisionLevel();
     versions.getEnclosureSubcomponentVersions();
     more_versions.getEnclosureSubcomponentVersions(configuration);
+    ReportPhysicalLunsType2 luns;
+    luns(device);
+    luns.entries();
+    SSP1ReportACL hosts;
+    ReportHostModes modes;
+    ASSERT_TRUE(hosts(device) && modes(device));
+    hosts.entries();
+    modes.entries();
   }
 }
 

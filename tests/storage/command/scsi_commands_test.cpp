@@ -12,21 +12,24 @@ using Texts = std::vector<std::string>;
 
 TEST(SCSICommands, FindTheIdentifiersOfADevice) {
   const Bytes unique(16, 0x6A), name(8, 0x50);
-  Bytes page{0, 0x83, 0, 40, 1, 3, 0, 8};
+  const Bytes makers{1, 2, 3, 4};
+  Bytes page{0, 0x83, 0, 48, 1, 3, 0, 8};
   page.insert(page.end(), name.begin(), name.end());
   page.insert(page.end(), {1, 3, 0, 16});
   page.insert(page.end(), unique.begin(), unique.end());
+  page.insert(page.end(), {1, 0, 0, 4, 1, 2, 3, 4});
   page.insert(page.end(), {1, 3, 0, 200, 1, 2, 3, 4});  // goes on beyond the page
 
   ScriptedDevice device;
   device.answers = {{.data = page}, {.data = page}, {.data = Bytes(page.begin(), page.begin() + 16)}};
   VPDPage83 names;
   ASSERT_TRUE(names(device));
-  ASSERT_EQ(names.identifiers().size(), 2);
+  ASSERT_EQ(names.identifiers().size(), 3);
   EXPECT_TRUE(std::ranges::equal(names.identifiers()[0].identifier, name));
   VolumeIdentification volume;
   ASSERT_TRUE(volume(device));
   EXPECT_TRUE(std::ranges::equal(volume.identifier(), unique));
+  EXPECT_TRUE(std::ranges::equal(volume.vendorSpecificIdentifier(), makers));
   EXPECT_FALSE(volume(device)) << "a volume without an identifier";
 }
 
@@ -119,6 +122,10 @@ TEST(ATACommands, ReadTheSanitizeStatus) {
   EXPECT_EQ(status.GetCount(), 0x4001);
   EXPECT_EQ(status.GetLBA(), 0x1234);
   EXPECT_EQ(status.ResultRegisters(), "04 40 01 00 34 00 12 40 00 00 51");
+
+  ATARequestSense request;
+  ASSERT_TRUE(request(drive));
+  EXPECT_TRUE(request.SenseDataAvailable());
 }
 
 TEST(EnclosureCommands, FindTheVersionsOfParts) {
