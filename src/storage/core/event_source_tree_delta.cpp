@@ -29,7 +29,8 @@ std::unique_lock<RecursiveProcessMutex> lock_subscribers() {
   return held;
 }
 
-/// Nobody performs operations on the copy.
+/// Nobody performs operations on the copy. Its devices are linked all the same: what is told by their links would seem
+/// to be lost otherwise.
 struct EventRefreshPredicate : Device::ReenumeratePredicate {
   bool deferWriteOperationRegistration() const override { return true; }
 };

@@ -61,7 +61,10 @@ const Core::OperationRow rows[] = {
 std::shared_ptr<Thing> server() {
   for (const Core::OperationRow& row : rows) Core::DeclareOperation(names::ATTR_VALUE_TYPE_SERVER, row, true);
   return thing(names::ATTR_VALUE_TYPE_SERVER, "SV",
-               {{names::ATTR_NAME_PRODUCT_NAME, "Box <1>"}, {names::ATTR_NAME_STATUS, "ATTR_VALUE_STATUS_OK"}});
+               {{names::ATTR_NAME_PRODUCT_NAME, "Box <1>"},
+                {names::ATTR_NAME_STATUS, "ATTR_VALUE_STATUS_OK"},
+                {"ATTR_NAME_EMPTY", "ATTR_VALUE_EMPTY_"},
+                {"ATTR_NAME_NOTE", "ATTR_VALUE_NOTE_OKÉ"}});
 }
 
 TEST(TreeDump, HasAllOfADeviceInItsElement) {
@@ -72,6 +75,8 @@ TEST(TreeDump, HasAllOfADeviceInItsElement) {
     Common::OutputStreamToBuffer text;
     Core::DumpXML(*top, text);
     EXPECT_EQ(text.buffer(), R"(<ATTR_VALUE_TYPE_SERVER>
+<Attribute ATTR_NAME_EMPTY="ATTR_VALUE_EMPTY_" />
+<Attribute ATTR_NAME_NOTE="ATTR_VALUE_NOTE_OKÉ" />
 <Attribute ATTR_NAME_PRODUCT_NAME="Box <1>" />
 <Attribute ATTR_NAME_STATUS="ATTR_VALUE_STATUS_OK" />
 <Attribute ATTR_NAME_TYPE="ATTR_VALUE_TYPE_SERVER" />
@@ -115,6 +120,8 @@ Server:    Box <1>
 
 Server Attributes
 ---------------------
+	Empty : 
+	Note : Ok
 	Product Name : Box &lt;1&gt;
 	Status : Ok
 	Type : Server
