@@ -10,6 +10,7 @@
 #include "storage/schema/mod_root.hpp"
 #include "tests/bridge/storage_log.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/own_process.hpp"
 
 namespace {
 
@@ -35,7 +36,7 @@ struct Found {
 TEST(Controller, IsFoundAndFlashedAndRunsItsNewFirmwareAfterAReboot) {
   const Machine machine{"controller firmware=5.00"};
   hal::StorageApiExtension hardware(hal::open_storage(nullptr));
-  EXPECT_TRUE(hardware.getAttachedDevices("").empty()) << "before the first look";
+  in_own_process([&] { EXPECT_TRUE(hardware.getAttachedDevices("").empty()) << "before the first look"; });
   SystemInterface system;
   const auto controller = [&]() -> hal::DeviceBase& {
     system.refreshHardwareInventory(hardware);

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <functional>
 #include <set>
+#include <utility>
 
 #include "simulator/kestro_array.hpp"
 #include "storage/core/device_event_publisher.hpp"
@@ -115,32 +117,33 @@ TEST_F(TreeDelta, LooksAsOftenAsTheMostImpatientAsks) {
   EXPECT_LT(looks->next_pause(), 60);
 }
 
-/// Leaves at the first event.
-struct Leaver : Listener {
+/// Has something done at the first event.
+struct Actor : Listener {
   void OnEvent(const AttributeSource& event) override {
-    source->UnregisterForEvents(*root, self.lock());
+    if (act) std::exchange(act, nullptr)();
     Listener::OnEvent(event);
   }
-  std::shared_ptr<Core::DeviceEventSource> source;
-  std::shared_ptr<Core::Device> root;
-  std::weak_ptr<Leaver> self;
+  std::function<void()> act;
 };
 
-TEST_F(TreeDelta, LetsASubscriberLeaveWhileItIsTold) {
-  const auto leaver = std::make_shared<Leaver>();
-  leaver->source = Core::EventSourceVantleModTreeDelta();
-  leaver->root = root;
-  leaver->self = leaver;
+TEST_F(TreeDelta, LetsSubscribersLeaveWhileOneIsTold) {
+  const auto second_root = told::read(machine);
+  const std::string change = "ATTR_VALUE_EVENT_QUALIFIER_CHANGED_DEVICE " + root->children().front()->toString() +
+                             " ATTR_NAME_HARDWARE_REVISION";
   told::identity(machine->device<simulator::KestroArray>("controller")).cMarketingRevision = 'Z';
-  leaver->source->RegisterForEvents({}, *root, leaver);  // without a pause
-  const std::string controller = root->children().front()->toString();
-  EXPECT_TRUE(
-      leaver->hears("ATTR_VALUE_EVENT_QUALIFIER_CHANGED_DEVICE " + controller + " ATTR_NAME_HARDWARE_REVISION"));
-  const auto other = std::make_shared<Listener>();
-  leaver->source->RegisterForEvents({}, *root, other);
-  EXPECT_TRUE(other->hears("ATTR_VALUE_EVENT_QUALIFIER_CHANGED_DEVICE " + controller + " ATTR_NAME_HARDWARE_REVISION"));
-  leaver->source->UnregisterForEvents(*root, other);
-  leaver->source.reset();
+  const auto source = Core::EventSourceVantleModTreeDelta();
+  const auto leaver = std::make_shared<Actor>(), other = std::make_shared<Actor>();
+  leaver->act = [&] {
+    source->UnregisterForEvents(*root, leaver);
+    source->UnregisterForEvents(*second_root, other);  // whose thread waits until this one has told all
+  };
+  source->RegisterForEvents({}, *second_root, other);  // without a pause
+  source->RegisterForEvents({}, *root, leaver);
+  EXPECT_TRUE(leaver->hears(change));
+  const auto next = std::make_shared<Listener>();
+  source->RegisterForEvents({}, *root, next);
+  EXPECT_TRUE(next->hears(change));
+  source->UnregisterForEvents(*root, next);
 }
 
 }  // namespace

@@ -57,8 +57,11 @@ std::optional<StructureProxy::Member> StructureProxy::MemberInfo(std::string_vie
   std::size_t offset = 0;
   for (const payload::Field& field : fields_) {
     const std::string_view element = field.type.substr(0, field.type.find(" []"));
-    if (!member.empty() && field.name == member)
-      return Member{field.type, field.size, offset, !payload::fields_of(element).empty()};
+    if (!member.empty() && field.name == member) {
+      const bool is_structure = !payload::fields_of(element).empty();
+      return Member{is_structure || proxies.contains(field.type) ? field.type : "[unknown]", field.size, offset,
+                    is_structure};
+    }
     offset += field.size;
   }
   return std::nullopt;

@@ -23,8 +23,8 @@ class TypeProxy {
   virtual void Write(std::span<std::uint8_t> member, std::string_view text) const = 0;
 };
 
-/// For members whose type is called so in MemberInfo: "DWORD", "char []". The first for a type counts. All are added
-/// before another thread reads members.
+/// For members of a type as base/payload_fields.hpp calls it: "DWORD", "char []". The first for a type counts. All are
+/// added before another thread reads members.
 void AddTypeProxy(const std::string& type, std::shared_ptr<const TypeProxy> proxy);
 
 class StructureProxy {
@@ -38,7 +38,7 @@ class StructureProxy {
   std::vector<std::string_view> memberNameList() const;
 
   struct Member {
-    std::string_view type;
+    std::string_view type;  ///< "[unknown]" when it is neither a payload nor one that a TypeProxy was added for
     std::size_t size, offset;
     bool isStructure;  ///< a payload of its own, or several
   };

@@ -19,6 +19,7 @@ using namespace Common::Synchronization;
 // pause would take the first again before anybody else gets it.
 auto& subscriberSourceMutex = *new RecursiveProcessMutex;
 auto& next = *new ProcessMutex;
+thread_local bool tells = false;  ///< whether this is a poller's thread
 
 std::unique_lock<RecursiveProcessMutex> lock_subscribers() {
   std::unique_lock held(subscriberSourceMutex, std::try_to_lock);  // a subscriber that is being told something has it
@@ -28,7 +29,8 @@ std::unique_lock<RecursiveProcessMutex> lock_subscribers() {
   return held;
 }
 
-/// Nobody performs operations on the copy.
+/// Nobody performs operations on the copy. Its devices are linked all the same: what is told by their links would seem
+/// to be lost otherwise.
 struct EventRefreshPredicate : Device::ReenumeratePredicate {
   bool deferWriteOperationRegistration() const override { return true; }
 };
@@ -49,6 +51,7 @@ bool pause(const std::stop_token& stop, std::uint32_t milliseconds) {
 }
 
 void poll(const std::stop_token& stop, const Watch& watch) {
+  tells = true;
   while (pause(stop, *watch.interval)) {
     std::unique_lock turn(next);
     const std::lock_guard held(subscriberSourceMutex);
@@ -89,9 +92,9 @@ class TreeDeltaSource : public DeviceEventSource {
     if (!subscribers.empty()) return;
     Thread thread = std::move(known->thread);
     pollers_.erase(known);
-    held.unlock();  // the thread needs it to come to its end, for which the destructor waits
     thread.request_stop();
-    if (thread.get_id() == std::this_thread::get_id()) thread.detach();  // it is just telling the subscriber something
+    if (tells) thread.detach();  // a subscriber that is being told something can't wait for the end of a poller
+    held.unlock();               // the thread needs it to come to its end, for which the destructor waits
   }
 
  private:

@@ -18,7 +18,7 @@ TEST(StructureProxy, KnowsWhereEachMemberLies) {
   ASSERT_TRUE(header && size);
   EXPECT_EQ(header->type, "SENSE_FEATURE_PAGE_HEADER");
   EXPECT_TRUE(header->isStructure);
-  EXPECT_EQ(size->type, "DWORD");
+  EXPECT_EQ(size->type, "[unknown]");
   EXPECT_EQ(size->offset, offsetof(Page, dwMaxStripSize));
   EXPECT_EQ(size->size, 4u);
   EXPECT_FALSE(size->isStructure);
@@ -66,6 +66,7 @@ TEST(StructureProxy, TakesOtherWordsForAType) {
   StructureProxy inquiry("BOX_INQUIRY_DATA", buffer);
   inquiry.Write("sProductRevision", "1.23");
   EXPECT_EQ(inquiry.read("sProductRevision"), "1.23");
+  EXPECT_EQ(inquiry.MemberInfo("sProductRevision")->type, "char []");
   EXPECT_EQ(inquiry.read("bVersions"), "0x00");
 }
 

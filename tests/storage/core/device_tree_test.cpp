@@ -16,6 +16,7 @@
 #include "storage/core/publisher.hpp"
 #include "storage/core/relatives.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/own_process.hpp"
 #include "tests/support/temporary_folder.hpp"
 
 namespace {
@@ -395,27 +396,29 @@ struct Log : Common::OutputStream {
 };
 
 TEST_F(DeviceTree, LogsFailedOperationsAndLeavesAFile) {
-  const Machine machine{};
-  const TemporaryFolder folder;
-  const auto log = std::make_shared<Log>();
-  Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
-  Interface::VantleMod::InitializeModule(true, true);
-  Interface::VantleMod::InitializeModule(false, false);
-  DeviceOperation misplaced(read_drive_row);
-  const OperationReturn result = root->perform(misplaced);
-  Common::DebugLogger::UnRegisterAllDebugOutputStreams();
-  EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));
-  EXPECT_NE(log->text.find("Performing Operation:  OPERATION_READ_PHYSICAL_DRIVE_INFO\n"), std::string::npos);
-  EXPECT_NE(log->text.find("ATTR_NAME_STATUS = ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE\n"), std::string::npos);
+  in_own_process([&] {
+    const Machine machine{};
+    const TemporaryFolder folder;
+    const auto log = std::make_shared<Log>();
+    Common::DebugLogger::RegisterDebugOutputStream(Common::DebugLogger::command, log);
+    Interface::VantleMod::InitializeModule(true, true);
+    Interface::VantleMod::InitializeModule(false, false);
+    DeviceOperation misplaced(read_drive_row);
+    const OperationReturn result = root->perform(misplaced);
+    Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+    EXPECT_TRUE(result.hasAttribute(names::ATTR_NAME_PERFORM_TIME));
+    EXPECT_NE(log->text.find("Performing Operation:  OPERATION_READ_PHYSICAL_DRIVE_INFO\n"), std::string::npos);
+    EXPECT_NE(log->text.find("ATTR_NAME_STATUS = ATTR_VALUE_STATUS_PERFORM_NOT_REACHABLE\n"), std::string::npos);
 
-  const auto before = std::filesystem::current_path();
-  std::filesystem::current_path(folder.path());
-  root->Reenumerate();
-  root->find("C")->Refresh();
-  std::filesystem::current_path(before);
-  std::string first_line;
-  std::getline(std::ifstream(folder / "application.exe.xml"), first_line);
-  EXPECT_EQ(first_line, "<test root>") << "whatever was re-enumerated, it has the whole tree";
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    root->Reenumerate();
+    root->find("C")->Refresh();
+    std::filesystem::current_path(before);
+    std::string first_line;
+    std::getline(std::ifstream(folder / "application.exe.xml"), first_line);
+    EXPECT_EQ(first_line, "<test root>") << "whatever was re-enumerated, it has the whole tree";
+  });
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "storage/core/event_delta.hpp"
 #include "storage/core/operation_registry.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/own_process.hpp"
 
 namespace {
 
@@ -60,16 +61,22 @@ const Core::OperationRow rows[] = {
 std::shared_ptr<Thing> server() {
   for (const Core::OperationRow& row : rows) Core::DeclareOperation(names::ATTR_VALUE_TYPE_SERVER, row, true);
   return thing(names::ATTR_VALUE_TYPE_SERVER, "SV",
-               {{names::ATTR_NAME_PRODUCT_NAME, "Box <1>"}, {names::ATTR_NAME_STATUS, "ATTR_VALUE_STATUS_OK"}});
+               {{names::ATTR_NAME_PRODUCT_NAME, "Box <1>"},
+                {names::ATTR_NAME_STATUS, "ATTR_VALUE_STATUS_OK"},
+                {"ATTR_NAME_EMPTY", "ATTR_VALUE_EMPTY_"},
+                {"ATTR_NAME_NOTE", "ATTR_VALUE_NOTE_OKÉ"}});
 }
 
 TEST(TreeDump, HasAllOfADeviceInItsElement) {
-  const Machine machine{};
-  const auto top = server();
-  top->Reenumerate();
-  Common::OutputStreamToBuffer text;
-  Core::DumpXML(*top, text);
-  EXPECT_EQ(text.buffer(), R"(<ATTR_VALUE_TYPE_SERVER>
+  in_own_process([] {
+    const Machine machine{};
+    const auto top = server();
+    top->Reenumerate();
+    Common::OutputStreamToBuffer text;
+    Core::DumpXML(*top, text);
+    EXPECT_EQ(text.buffer(), R"(<ATTR_VALUE_TYPE_SERVER>
+<Attribute ATTR_NAME_EMPTY="ATTR_VALUE_EMPTY_" />
+<Attribute ATTR_NAME_NOTE="ATTR_VALUE_NOTE_OKÉ" />
 <Attribute ATTR_NAME_PRODUCT_NAME="Box <1>" />
 <Attribute ATTR_NAME_STATUS="ATTR_VALUE_STATUS_OK" />
 <Attribute ATTR_NAME_TYPE="ATTR_VALUE_TYPE_SERVER" />
@@ -91,17 +98,19 @@ TEST(TreeDump, HasAllOfADeviceInItsElement) {
 </slot>
 </ATTR_VALUE_TYPE_SERVER>
 )");
+  });
 }
 
 void discover_server(Device& root) { root.receive(server()); }
 
 TEST(TreeDump, TellsInWordsWhatCanBeDone) {
-  const Machine machine{};
-  const Core::OperationRow discover = {"discover", Core::Kind::discover, Core::on<discover_server>};
-  Core::DeclareOperation("server room", discover, true);
-  const std::string text = Core::DumpOperations(*thing("server room", "R"));
-  ASSERT_TRUE(text.starts_with("Date captured: "));
-  EXPECT_EQ(text.substr(text.find('\n')), R"(
+  in_own_process([] {
+    const Machine machine{};
+    const Core::OperationRow discover = {"discover", Core::Kind::discover, Core::on<discover_server>};
+    Core::DeclareOperation("server room", discover, true);
+    const std::string text = Core::DumpOperations(*thing("server room", "R"));
+    ASSERT_TRUE(text.starts_with("Date captured: "));
+    EXPECT_EQ(text.substr(text.find('\n')), R"(
 
 VANTLEAPI Version: 6.10.8.0-00000000 2022-04-26
 
@@ -111,6 +120,8 @@ Server:    Box <1>
 
 Server Attributes
 ---------------------
+	Empty : 
+	Note : Ok
 	Product Name : Box &lt;1&gt;
 	Status : Ok
 	Type : Server
@@ -153,6 +164,7 @@ Server: Box <1> Slot 	Device: slot
 
 
 )");
+  });
 }
 
 struct Listener : Core::EventSubscriber {

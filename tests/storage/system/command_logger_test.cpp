@@ -5,6 +5,7 @@
 #include "storage/common/debug_logger.hpp"
 #include "storage/core/module.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/own_process.hpp"
 
 namespace {
 
@@ -65,18 +66,20 @@ TEST(CommandLogger, TracesEachKindOfCommandInItsOwnForm) {
 }
 
 TEST(CommandLogger, TellsHowLongCommandsTookWhenAsked) {
-  const Machine machine{};
-  const auto lines = std::make_shared<Lines>();
-  DebugLogger::RegisterDebugOutputStream(DebugLogger::command | DebugLogger::bmic, lines);
-  { const CommandTimer unasked("ATA Command"); }
-  EXPECT_EQ(lines->text, "");
-  Interface::VantleMod::InitializeModule(false, true);
-  { const CommandTimer timer("ATA Command"); }
-  { const CommandTimer timer("BMIC Opcode", 0x1A, DebugLogger::bmic); }
-  DebugLogger::UnRegisterAllDebugOutputStreams();
-  const std::string& text = lines->text;
-  EXPECT_TRUE(text.starts_with("ATA Command took 0.")) << text;
-  EXPECT_NE(text.find(" seconds\nBMIC Opcode 0x1A took 0."), text.npos) << text;
+  in_own_process([] {
+    const Machine machine{};
+    const auto lines = std::make_shared<Lines>();
+    DebugLogger::RegisterDebugOutputStream(DebugLogger::command | DebugLogger::bmic, lines);
+    { const CommandTimer unasked("ATA Command"); }
+    EXPECT_EQ(lines->text, "");
+    Interface::VantleMod::InitializeModule(false, true);
+    { const CommandTimer timer("ATA Command"); }
+    { const CommandTimer timer("BMIC Opcode", 0x1A, DebugLogger::bmic); }
+    DebugLogger::UnRegisterAllDebugOutputStreams();
+    const std::string& text = lines->text;
+    EXPECT_TRUE(text.starts_with("ATA Command took 0.")) << text;
+    EXPECT_NE(text.find(" seconds\nBMIC Opcode 0x1A took 0."), text.npos) << text;
+  });
 }
 
 }  // namespace
