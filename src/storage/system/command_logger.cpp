@@ -29,6 +29,20 @@ std::ostream& operator<<(std::ostream& line, HexBytes hex) {
   return line;
 }
 
+/// The commands of access control carry a key, which the log doesn't tell.
+struct Block {
+  std::span<const std::uint8_t> bytes;
+};
+std::ostream& operator<<(std::ostream& line, Block block) {
+  constexpr std::uint8_t access_control_in = 0x86;
+  constexpr std::size_t key = 2, behind_key = 10;
+  for (std::size_t i = 0; i < block.bytes.size(); ++i) {
+    const bool is_secret = block.bytes[0] == access_control_in && i >= key && i < behind_key;
+    line << Hex{is_secret ? std::uint8_t{} : block.bytes[i], 2};
+  }
+  return line;
+}
+
 std::ostream& operator<<(std::ostream& line, EnTransferType direction) {
   switch (direction) {
     case EnTransferType::In: return line << "In";
@@ -64,34 +78,34 @@ void EndLogBMICCommand(bool ok, const BMICRequest& request) {
   log(DebugLogger::bmic, "BMIC(", Hex{request.opcode, 2}, ") Status:", outcome(ok));
 }
 
-void BeginLogSCSICommand(const SCSIRequest& request) { log(DebugLogger::scsi, "SCSI(", HexBytes{request.cdb}, ")"); }
+void BeginLogSCSICommand(const SCSIRequest& request) { log(DebugLogger::scsi, "SCSI(", Block{request.cdb}, ")"); }
 
 void EndLogSCSICommand(bool ok, const SCSIRequest& request) {
-  log(DebugLogger::scsi, "SCSI(", HexBytes{request.cdb}, ") Status:", outcome(ok),
+  log(DebugLogger::scsi, "SCSI(", Block{request.cdb}, ") Status:", outcome(ok),
       ",bStatus:", unsigned{request.scsiStatus}, ",LLCode:0x", low_level_status(request));
 }
 
 void BeginLogPTSCSICommand(const SCSIRequest& request) {
-  log(DebugLogger::scsi, "SCSIPT(", HexBytes{request.cdb}, ") Dir:", request.transferType, ",DBS:", request.data.size(),
+  log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Dir:", request.transferType, ",DBS:", request.data.size(),
       ",SBS:", request.sense.size());
 }
 
 void EndLogPTSCSICommand(bool ok, const SCSIRequest& request) {
   if (ok)
-    log(DebugLogger::scsi, "SCSIPT(", HexBytes{request.cdb}, ") Status:OK,DBS:", request.data.size());
+    log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Status:OK,DBS:", request.data.size());
   else
-    log(DebugLogger::scsi, "SCSIPT(", HexBytes{request.cdb}, ") Status:Failed,LLCode:0x", low_level_status(request),
+    log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Status:Failed,LLCode:0x", low_level_status(request),
         ",DBS:", request.data.size());
 }
 
 void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& sasAddress,
                            const SCSIRequest& request) {
-  log(DebugLogger::csmi, "CSMIPT(", HexBytes{request.cdb}, ") Address:", Hex{phy, 2}, ",", HexBytes{sasAddress},
+  log(DebugLogger::csmi, "CSMIPT(", Block{request.cdb}, ") Address:", Hex{phy, 2}, ",", HexBytes{sasAddress},
       ",Dir:", request.transferType, ",DBS:", request.data.size(), ",SBS:", request.sense.size());
 }
 
 void EndLogPTCSMICommand(bool ok, const SCSIRequest& request) {
-  log(DebugLogger::csmi, "CSMIPT(", HexBytes{request.cdb}, "),Status:", outcome(ok), ",DBS:", request.data.size(),
+  log(DebugLogger::csmi, "CSMIPT(", Block{request.cdb}, "),Status:", outcome(ok), ",DBS:", request.data.size(),
       ",bStatus:", unsigned{request.scsiStatus}, ",LLCode:", low_level_status(request));
 }
 

@@ -2,6 +2,7 @@
 #include "storage/operations/erase_drive.hpp"
 
 #include "tests/storage/operations/told_drive.hpp"
+#include "tests/support/own_process.hpp"
 
 namespace {
 
@@ -74,7 +75,9 @@ void let_drives_take_ata_commands() {
 std::string status_of(const Core::OperationReturn& result) { return value_of(result, ATTR_NAME_STATUS); }
 
 TEST(EraseDrive, IsRefusedWhereNothingCanDoIt) {
-  EXPECT_EQ(status_of(Drives(Drives::old, "sata-drive").erase(overwrite)), "NOT_SUPPORTED") << "not switched on yet";
+  in_own_process([] {  // where nobody has switched on their ATA commands
+    EXPECT_EQ(status_of(Drives(Drives::old, "sata-drive").erase(overwrite)), "NOT_SUPPORTED");
+  });
   for (const std::string kind : {"sas-drive", "sata-drive"}) {
     Drives drives(Drives::unable, kind);
     EXPECT_EQ(status_of(drives.erase(overwrite)), "NOT_SUPPORTED");
