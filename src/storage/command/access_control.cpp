@@ -25,10 +25,11 @@ MaintainHostAttributes::MaintainHostAttributes(const std::vector<HostAttribute>&
     be32 generation;
   };
   data_ = bytes_of(Header{.key = key, .host = host, .generation = generation});
-  for (HostAttribute attribute : attributes) {
-    attribute.flags &= 0x80;
-    std::ranges::fill(attribute.value, 0);
-    const auto bytes = bytes_of(attribute);
+  for (const HostAttribute& attribute : attributes) {
+    HostAttribute record{.mode = attribute.mode, .flags = static_cast<std::uint8_t>(attribute.flags & 0x80)};
+    std::ranges::copy(attribute.identifier, record.identifier);
+    std::ranges::copy(attribute.name, record.name);
+    const auto bytes = bytes_of(record);
     data_.insert(data_.end(), bytes.begin(), bytes.end());
   }
   constexpr std::size_t most = 127;

@@ -66,16 +66,17 @@ class ReportHosts : public AccessControlQuery<Action, HostModeHeader, Length> {
  public:
   using AccessControlQuery<Action, HostModeHeader, Length>::AccessControlQuery;
   std::vector<Entry> entries() const {
-    const std::uint32_t length = this->result()->length, generation = sizeof this->result()->generation;
-    return this->result().template records<Entry>(sizeof(HostModeHeader), length - std::min(length, generation));
+    constexpr std::uint32_t counted = sizeof(HostModeHeader::generation);  // in the length, before the entries
+    const std::uint32_t length = std::max(this->result()->length.value(), counted) - counted;
+    return this->result().template records<Entry>(sizeof(HostModeHeader), length);
   }
 };
 /// The modes that the system has for hosts.
 using ReportHostModes = ReportHosts<0x18, HostMode, 2588>;
 using ReportHostAttributes = ReportHosts<0x19, HostAttribute, 5088>;
 
-/// Sets the attributes of a host, all or none: with more than 127 nothing is sent. The generation is the one that was
-/// read with them.
+/// Sets the attributes of a host, all or none: with more than 127 nothing is sent. Their values can't be set. The
+/// generation is the one that was read with them.
 class MaintainHostAttributes : public ScsiCommand {
  public:
   MaintainHostAttributes(const std::vector<HostAttribute>& attributes, const std::array<std::uint8_t, 8>& host,

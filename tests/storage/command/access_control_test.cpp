@@ -58,7 +58,8 @@ TEST(AccessControl, ReadsHostsAsFarAsTheyCame) {
 TEST(AccessControl, SetsAllAttributesOfAHostOrNone) {
   ScriptedDevice system;
   std::vector<HostAttribute> attributes(1);
-  attributes[0] = {.mode = 5, .flags = 0xFF, .identifier = {6}, .name = {'n'}, .value = {7}};
+  attributes[0] = {
+      .mode = 5, .flags = 0xFF, .others1 = {1}, .identifier = {6}, .name = {'n'}, .value = {7}, .others2 = {1}};
   MaintainHostAttributes set(attributes, {0x21, 0x22}, 0x01020304, key);
   ASSERT_TRUE(set(system));
   EXPECT_EQ(system.blocks(), Texts{"87190000000000000000"
