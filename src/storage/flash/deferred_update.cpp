@@ -114,8 +114,7 @@ std::vector<std::uint8_t> package_for(PhysicalDrive& drive, DriveProgram program
 // --- The operations
 
 constexpr ImageMode modes[] = {{5, true}, {7}, {defer}, {defer_and_activate}};
-constexpr ImageCommands in_package = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                                      ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, modes};
+constexpr ImageCommands in_package = by_write_buffer(modes);
 constexpr std::uint8_t usual_mode = 7;
 constexpr std::uint32_t usual_piece = 32768;
 

@@ -46,8 +46,7 @@ bool speaks_nvme(const Core::Device& drive) {
 
 constexpr ImageMode write_buffer_modes[] = {{5, true}, {7}, {defer}, {defer_and_activate}},
                     microcode_modes[] = {{3}, {7, true}, {defer}, {defer_and_activate}};
-constexpr ImageCommands write_buffer = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                                        ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, write_buffer_modes},
+constexpr ImageCommands write_buffer = by_write_buffer(write_buffer_modes),
                         download_microcode = {"ATA DOWNLOAD UCODE",
                                               ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_SUBCOMMAND,
                                               ATTR_NAME_ATA_PASSTHRU_DOWNLOAD_MICROCODE_TRANSFER_SIZE, microcode_modes};

@@ -39,8 +39,7 @@ DriveProgram download_program(host::ConstBytes image, std::uint8_t mode, std::ui
   for (std::size_t offset = 0; offset < image.size(); offset += length)
     program.push_back(write_buffer(mode, {offset, image.subspan(offset, std::min(length, image.size() - offset))}));
   if (mode == 13 || mode == 14) {
-    constexpr std::uint8_t activate = 15;
-    payload::DDFF_SCSI_INST activation = write_buffer(activate, {});
+    payload::DDFF_SCSI_INST activation = write_buffer(FirmwareMode::activate, {});
     if (immediate) activation.dwSCSIParameterFlags = activation.dwSCSIParameterFlags | DDFF::INSTRUCTION::DDFF_PAUSE_IO;
     program.push_back(activation);
   }

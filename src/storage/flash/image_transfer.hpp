@@ -30,6 +30,11 @@ struct ImageCommands {
   std::span<const ImageMode> modes;
 };
 
+constexpr ImageCommands by_write_buffer(std::span<const ImageMode> modes) {
+  return {"SCSI WRITE BUFFER", names::ATTR_NAME_SCSI_WRITE_BUFFER_MODE, names::ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE,
+          modes};
+}
+
 /// An image in the caller's memory, for operations that take no file. Empty when there is none, and the result tells
 /// it.
 host::ConstBytes image_in(const Core::DeviceOperation& operation, Core::OperationReturn& result);

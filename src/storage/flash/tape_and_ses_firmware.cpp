@@ -16,10 +16,7 @@ namespace {
 
 constexpr ImageMode tape_modes[] = {{4, true}, {5, true}, {6}, {7}, {defer}, {defer_and_activate}},
                     processor_modes[] = {{1}, {5, true}, {7}, {defer}, {defer_and_activate}, {activate, true}};
-constexpr ImageCommands to_tape = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                                   ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, tape_modes},
-                        to_processor = {"SCSI WRITE BUFFER", ATTR_NAME_SCSI_WRITE_BUFFER_MODE,
-                                        ATTR_NAME_SCSI_WRITE_TRANSFER_SIZE, processor_modes};
+constexpr ImageCommands to_tape = by_write_buffer(tape_modes), to_processor = by_write_buffer(processor_modes);
 
 std::uint8_t buffer_in(const DeviceOperation& operation, OperationReturn& result) {
   return number_argument<std::uint8_t>(operation, ATTR_NAME_SCSI_WRITE_BUFFER_ID, 0, result);
