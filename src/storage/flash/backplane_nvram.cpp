@@ -19,8 +19,6 @@ using Schema::ArrayController;
 
 namespace {
 
-using Command = SenseControllerCommand<NVRAMPassThroughTrait>;
-
 enum : std::uint8_t { first = 1, of_first_box = 4, last = 8 };
 
 /// A line of controllers that reaches such memories. Two of their numbers aren't on all of them.
@@ -104,20 +102,14 @@ std::uint8_t memory_in(const DeviceOperation& operation, const ArrayController& 
   return number;
 }
 
-/// As the memory is now.
-Command reading(std::uint8_t number) {
-  Command command(std::uint32_t{number} << 24);
-  command.PassThrough(true);
-  return command;
+auto read_memory(ArrayController& controller, std::uint8_t number, OperationReturn& result) {
+  return ask_now<NVRAMPassThroughTrait>(controller, std::uint32_t{number} << 24, result);
 }
 
 void verify(ArrayController& controller, std::uint8_t number, host::ConstBytes image, OperationReturn& result) {
-  Command command = reading(number);
-  if (!executeCommand(command, controller, result)) {
-    DebugLogger::Log(2, "Failed to verify (read back) NVRAM flash");
-    return;
-  }
-  const auto& kept = command.result()->ARRAY;
+  const auto memory = read_memory(controller, number, result);
+  if (!memory) return DebugLogger::Log(2, "Failed to verify (read back) NVRAM flash");
+  const auto& kept = memory->ARRAY;
   const auto written = image.first(std::min(image.size(), std::size(kept)));
   const bool same = std::equal(written.begin(), written.end(), std::begin(kept));
   DebugLogger::Log(2, same ? "NVRAM Flash verified" : "NVRAM Flash verification failed (data mismatch)");
@@ -153,11 +145,12 @@ void write_file(const std::string& path, host::ConstBytes bytes, OperationReturn
 
 OperationReturn save(ArrayController& controller, const DeviceOperation& operation) {
   OperationReturn result;
-  Command command = reading(memory_in(operation, controller, result));
+  const std::uint8_t number = memory_in(operation, controller, result);
   if (!operation.hasArgument(ATTR_NAME_OUTPUT_FILE_NAME))
     result.Fail(ATTR_VALUE_STATUS_ARGUMENT_MISSING, {{ATTR_NAME_ARGUMENT_NAME, ATTR_NAME_OUTPUT_FILE_NAME}});
   const std::string& path = operation.getArgValue(ATTR_NAME_OUTPUT_FILE_NAME);
-  if (executeCommand(command, controller, result) && !path.empty()) write_file(path, command.result()->ARRAY, result);
+  const auto memory = read_memory(controller, number, result);
+  if (memory && !path.empty()) write_file(path, memory->ARRAY, result);
   return result;
 }
 

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "storage/command/device_command_return.hpp"
 #include "storage/flash/flash_arguments.hpp"
+#include "storage/operations/operation.hpp"
 
 namespace Operations {
 
 using namespace names;
-using Core::DeviceOperation;
-using Core::OperationReturn;
 using Schema::ArrayController;
 
 namespace {
@@ -79,7 +77,7 @@ template <class Trait>
 void have_done(ArrayController& controller, const typename Trait::Payload& payload, OperationReturn& result) {
   if (can_activate(controller, result)) {
     Dialogue<Trait, payload::OFA_RESPONSE_DATA> step(payload);
-    if (!DeviceCommandReturn::executeCommand(step, controller, result) || agrees(step.answer(), result)) return;
+    if (!executeCommand(step, controller, result) || agrees(step.answer(), result)) return;
   }
   result.Fail(ATTR_VALUE_STATUS_FAILED);
 }
@@ -88,9 +86,7 @@ void have_done(ArrayController& controller, const typename Trait::Payload& paylo
 
 void DoOFAValidate(ArrayController& controller, const DeviceOperation&, OperationReturn& result) {
   if (!can_activate(controller, result)) return;
-  SenseControllerCommand<SenseOFAValidateTrait> question;
-  question.PassThrough(true);  // as it is now
-  if (DeviceCommandReturn::executeCommand(question, controller, result)) agrees(*question.result(), result);
+  if (const auto answer = ask_now<SenseOFAValidateTrait>(controller, {}, result)) agrees(*answer, result);
 }
 
 void DoOFAInitiate(ArrayController& controller, const DeviceOperation& operation, OperationReturn& result) {
@@ -104,7 +100,7 @@ void DoOFAAbort(ArrayController& controller, const DeviceOperation&, OperationRe
                                          ATTR_VALUE_ABORT_FAILURE_REASON_OFA_NOT_RUNNING,
                                          ATTR_VALUE_ABORT_FAILURE_REASON_CANNOT_ABORT};
   Dialogue<SetOFAAbortTrait, payload::OFA_ABORT_DATA> step;
-  if (!DeviceCommandReturn::executeCommand(step, controller, result) || step.answer().bResponseCode == 0) return;
+  if (!executeCommand(step, controller, result) || step.answer().bResponseCode == 0) return;
   const std::size_t cause = step.answer().bFailureReason;
   result.Fail(ATTR_VALUE_STATUS_FAILURE,
               {{ATTR_NAME_ABORT_FAILURE_REASON, cause < std::size(causes) ? causes[cause] : ""}});

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "storage/schema/storage_system.hpp"
-
 namespace Operations {
 
 namespace {
@@ -13,7 +11,7 @@ using Cache = payload::CACHE_CONFIG_STATUS;
 std::uint32_t scaled(const Cache& cache, std::uint32_t size) { return size << (cache.bMemorySizeShiftFactor & 31); }
 
 unsigned most_writes(Schema::Array& array, const Cache& cache) {
-  const auto controller = Schema::arrayControllerFinder(array);
+  const auto controller = Core::findUp<Schema::ArrayController>(array);
   const bool needs_no_battery =
       controller && controller->hasAttributeAndIs(names::ATTR_NAME_NO_BATTERY_WRITE_CACHE,
                                                   names::ATTR_VALUE_NO_BATTERY_WRITE_CACHE_ENABLED);
@@ -35,10 +33,9 @@ unsigned calculateMaxWritePercent(const CacheSizes& sizes) {
 
 OperationReturn ResetCachePctsToDefault(Schema::Array& array) {
   OperationReturn result;
-  SenseControllerCommand<SenseControllerCacheConfigStatusTrait> question;
-  question.PassThrough(true);  // it is written back
-  if (!executeCommand(question, array, result)) return result;
-  Cache cache = *question.result();
+  const auto told = ask_now<SenseControllerCacheConfigStatusTrait>(array, {}, result);
+  if (!told) return result;
+  Cache cache = *told;
   const unsigned total = cache.wTotalMemorySize, most = most_writes(array, cache);
   if (total == 0) return OperationReturn(names::ATTR_VALUE_STATUS_FAILURE);  // what didn't come isn't written back
 
@@ -47,7 +44,7 @@ OperationReturn ResetCachePctsToDefault(Schema::Array& array) {
   if (writes > most) reads = 100 - most, writes = most;
   cache.wWriteCacheSize = static_cast<std::uint16_t>(total * writes / 100);
   cache.wReadCacheSize = static_cast<std::uint16_t>(reads == 0 ? 0 : total - cache.wWriteCacheSize);
-  const auto settings = question.result().bytes_with(cache);
+  const auto settings = told.bytes_with(cache);
   executeCommand(SetControllerCommand<SetControllerCacheConfigStatusTrait>(settings), array, result);
   return result;
 }

@@ -61,13 +61,12 @@ bool are_last(const std::vector<Doomed>& doomed) {
 }
 
 void bmicDelete(LogicalDrive& drive, OperationReturn& result) {
-  SenseLogicalDriveCommand<SenseLogicalDriveConfigurationTrait> question(drive);
-  question.PassThrough(true);  // it is written back
-  if (!executeCommand(question, drive, result)) return;
-  payload::LOGICAL_DRIVE_CONFIG configuration = *question.result();
+  const auto told = ask_now<SenseLogicalDriveConfigurationTrait>(drive, drive, result);
+  if (!told) return;
+  payload::LOGICAL_DRIVE_CONFIG configuration = *told;
   if (configuration.wAssignedDrives == 0) return result.Fail(ATTR_VALUE_STATUS_FAILURE);  // the controller has none
   configuration.wAssignedDrives = 0;
-  const auto record = question.result().bytes_with(configuration);
+  const auto record = told.bytes_with(configuration);
   executeCommand(SetLogicalDriveCommand<SetLogicalDriveConfigurationTrait>(record, drive), drive, result);
 }
 
@@ -108,17 +107,16 @@ OperationReturn forget_boot_volume(ArrayController& controller, const LogicalDri
   OperationReturn result;
   const std::string& identifier = drive.getValueFor(ATTR_NAME_VOLUME_UNIQUE_IDENTIFIER);
   if (identifier.empty() || !controller.hasAttributeAndIsTrue(ATTR_NAME_BOOT_VOLUME_SUPPORTED)) return result;
-  SenseControllerCommand<SenseControllerParametersTrait> question;
-  question.PassThrough(true);  // it is written back
-  if (!executeCommand(question, controller, result)) return result;
-  payload::CONTROLLER_PARAMETERS parameters = *question.result();
+  const auto told = ask_now<SenseControllerParametersTrait>(controller, {}, result);
+  if (!told) return result;
+  payload::CONTROLLER_PARAMETERS parameters = *told;
   bool is_listed = false;
   for (auto* const volume : {&parameters.sPrimaryBootLUN, &parameters.sSecondaryBootLUN}) {
     if (Conversion::arrayToString(*volume) != identifier) continue;
     std::ranges::fill(*volume, 0);
     is_listed = true;
   }
-  const auto record = question.result().bytes_with(parameters);
+  const auto record = told.bytes_with(parameters);
   if (is_listed) executeCommand(SetControllerCommand<SetControllerParametersTrait>(record), controller, result);
   return result;
 }

@@ -71,6 +71,16 @@ Reply<typename Trait::Payload> ask(Device& device) {
   return ask<Trait>(device, address_of<Trait>(device));
 }
 
+/// As it is now, whatever was asked before: for what changes by itself, and for what is changed and sent back.
+template <class Trait>
+Reply<typename Trait::Payload> ask_now(BMICDevice& device, const typename Trait::Address& address,
+                                       OperationReturn& result) {
+  SenseControllerCommand<Trait> question(address);
+  question.PassThrough(true);
+  executeCommand(question, device, result);
+  return question.result();
+}
+
 /// Publishes the answer by the rules. Without one their attributes are gone.
 template <class Trait, class Device, std::size_t Count>
 void ask(Device& device, const Core::Rule<typename Trait::Payload> (&rules)[Count], OperationReturn& result) {

@@ -16,19 +16,10 @@ constexpr Schema::DriveTable<&Maintenance::pbMaintenanceFlags, &Maintenance::wOf
                              std::uint8_t>
     flags;
 
-/// As it is now: what the command cache remembers is out of date.
-Reply<Maintenance> read_maintenance(BMICDevice& controller, OperationReturn& result) {
-  SenseControllerCommand<SenseMaintenanceTrait> question;
-  question.NoCache(true);
-  question.PassThrough(true);
-  executeCommand(question, controller, result);
-  return question.result();
-}
-
 OperationReturn read_leds(Schema::ArrayController& controller) {
   OperationReturn result;
-  const auto told = read_maintenance(controller, result);
-  if (!result) return result;
+  const auto told = ask_now<SenseMaintenanceTrait>(controller, {}, result);
+  if (!told) return result;
   unsigned count = 0;
   std::string numbers;
   for (std::uint16_t drive = 0; drive < controller.maxPhysicalUnits(); ++drive)
@@ -49,8 +40,8 @@ const Core::OperationRows rows = {
 OperationReturn blinkDevices(BMICDevice& device, const Schema::DriveMap& drives, const DeviceOperation& operation) {
   constexpr std::uint32_t stop = 1, longest = 864'000;  // ten times the seconds, and one
   OperationReturn result;
-  const auto told = read_maintenance(device, result);
-  if (!result) return result;
+  const auto told = ask_now<SenseMaintenanceTrait>(device, {}, result);
+  if (!told) return result;
 
   // A controller with many drives has all flags behind the fixed part. One with few can have them there as well.
   const std::size_t units = device.maxPhysicalUnits(), extended = told->wOffsetToExtendedMaintenanceFlags;
@@ -81,12 +72,9 @@ OperationReturn blinkDevices(BMICDevice& device, const Schema::DriveMap& drives,
     std::ranges::fill(header.pbMaintenanceFlags, std::uint8_t{0});
   else
     std::ranges::copy(table, header.pbMaintenanceFlags);
-  std::vector<std::uint8_t> data(told.bytes().begin(), told.bytes().end());
-  std::ranges::copy(bytes_of(header), data.begin());
+  std::vector<std::uint8_t> data = told.bytes_with(header);
   if (extended != 0) std::ranges::copy(table, &data[extended]);
-  SetControllerCommand<SetMaintenanceTrait> change(data);
-  change.PassThrough(true);
-  executeCommand(change, device, result);
+  executeCommand(SetControllerCommand<SetMaintenanceTrait>(data), device, result);
   return result;
 }
 

@@ -59,9 +59,8 @@ OperationReturn read_status(Schema::ArrayController& controller) {
     controller.PublishChoice(names::ATTR_NAME_OFA_STATUS, "NOT_ENABLED");
     return result;
   }
-  SenseControllerCommand<SenseOFAInitiateStatusTrait> status;
-  status.PassThrough(true);
-  if (executeCommand(status, controller, result)) Core::publish(controller, *status.result(), status_rules);
+  if (const auto status = ask_now<SenseOFAInitiateStatusTrait>(controller, {}, result))
+    Core::publish(controller, *status, status_rules);
   return result;
 }
 
