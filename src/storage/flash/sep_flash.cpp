@@ -18,28 +18,27 @@ bool refused_a_part(const Core::OperationReturn& result) {
 SEPFlash::SEPFlash(Schema::SEP& processor, const FlashProductInfo& product, host::ConstBytes image)
     : search(processor, product), processor_(processor), product_(product), image_(image) {}
 
-void SEPFlash::log(const char* step, char mode) const {
+void SEPFlash::log(const char* step, unsigned mode) const {
   const auto either = [](const auto& first, const auto& second) { return first == decltype(first){} ? second : first; };
   const auto& place = search.place();
   const std::string port =
       place ? either(place->port, place->activePort) : processor_.getValueFor(names::ATTR_NAME_PORT);
   const auto box = place ? either(place->box, place->activeBox)
                          : Conversion::toNumber<std::uint8_t>(processor_.getValueFor(names::ATTR_NAME_BOX));
-  Common::DebugLogger::Log(2, "%s (Mode %c) : SEP at %s:%u (%u)", step, mode, port.c_str(), box,
+  Common::DebugLogger::Log(2, "%s (Mode %X) : SEP at %s:%u (%u)", step, mode, port.c_str(), box,
                            processor_.bmicIndex());
 }
 
 void SEPFlash::Flash() {
   const bool at_once = product_.flashMode == FlashProductInfo::at_once;
   const bool as_records = product_.flashMode == FlashProductInfo::deferred_and_activated && !product_.rawImage;
-  const std::uint16_t mode = at_once ? 0x07 : 0x0E;
-  const char letter = at_once ? '7' : 'E';
+  const std::uint16_t mode = at_once ? 7 : FirmwareMode::defer;
   FlashSESFirmware download(as_records ? FlashSESFirmware::records | mode : mode, image_, product_.chunkSize);
   if (!search.canAsk()) pause_.emplace(ConcreteCSMIDevice(processor_.handle()));
-  log("Flash started", letter);
+  log("Flash started", mode);
   DeviceCommandReturn::executeCommand(download, processor_, result);
   result.Publish(names::ATTR_NAME_UNIQUE_ID, processor_.toString());
-  log(result ? "Flash succeeded" : "Flash failed", letter);
+  log(result ? "Flash succeeded" : "Flash failed", mode);
 }
 
 bool SEPFlash::canPerformReset() const {
@@ -48,11 +47,11 @@ bool SEPFlash::canPerformReset() const {
 }
 
 bool SEPFlash::Reset() {
-  log("Resetting SEP", 'F');
+  log("Resetting SEP", FirmwareMode::activate);
   Core::OperationReturn activation;
   FlashSESFirmware command(FirmwareMode::activate);
   DeviceCommandReturn::executeCommand(command, processor_, activation);
-  log(activation ? "Reset succeeded" : "Reset failed", 'F');
+  log(activation ? "Reset succeeded" : "Reset failed", FirmwareMode::activate);
   pause_.reset();
   if (result) {
     result = activation;

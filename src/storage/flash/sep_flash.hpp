@@ -27,7 +27,7 @@ class SEPFlash {
   Core::OperationReturn result;
 
  private:
-  void log(const char* step, char mode) const;
+  void log(const char* step, unsigned mode) const;
 
   Schema::SEP& processor_;
   const FlashProductInfo& product_;

@@ -92,15 +92,17 @@ Core::Capability choices(Core::Device&) {
 }
 
 /// A reason that only counts where the controller can't make drives blink that it hands on to the host.
-template <bool (*When)(Core::Device& device, ArrayController& controller)>
-bool without_led_support(Core::Device& device) {
-  const auto controller = Core::findUp<ArrayController>(device);
-  return controller && !controller->hasAttributeAndIsTrue(ATTR_NAME_HBA_MODE_LED_SUPPORT) && When(device, *controller);
+template <class Condition>
+auto without_led_support(Condition holds) {
+  return [=](Core::Device& device) {
+    const auto controller = Core::findUp<ArrayController>(device);
+    return controller && !controller->hasAttributeAndIsTrue(ATTR_NAME_HBA_MODE_LED_SUPPORT) &&
+           holds(device, *controller);
+  };
 }
 
-template <const std::string_view& Attribute, const std::string_view& Value>
-bool controller_has(Core::Device&, ArrayController& controller) {
-  return controller.hasAttributeAndIs(Attribute, Value);
+auto controller_has(std::string_view attribute, std::string_view value) {
+  return [=](Core::Device&, ArrayController& controller) { return controller.hasAttributeAndIs(attribute, value); };
 }
 
 bool is_no_kestro_adapter(Core::Device&, ArrayController& controller) {
@@ -135,18 +137,18 @@ bool has_hba_port(Core::Device& device, ArrayController& controller) {
 }
 
 const Core::Filter where_leds_work = {
-    {without_led_support<is_no_kestro_adapter>, ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE,
+    {without_led_support(is_no_kestro_adapter), ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE,
      "Top level device must be a Kestro RAID/HBA controller or support HBA mode blinking."},
-    {without_led_support<controller_has<ATTR_NAME_CONTROLLER_MODE, ATTR_VALUE_CONTROLLER_MODE_HBA>>,
+    {without_led_support(controller_has(ATTR_NAME_CONTROLLER_MODE, ATTR_VALUE_CONTROLLER_MODE_HBA)),
      ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_IN_HBA_MODE, "Cannot blink LEDs in HBA mode"},
-    {without_led_support<controller_has<ATTR_NAME_PENDING_CONTROLLER_MODE, ATTR_VALUE_PENDING_CONTROLLER_MODE_HBA>>,
+    {without_led_support(controller_has(ATTR_NAME_PENDING_CONTROLLER_MODE, ATTR_VALUE_PENDING_CONTROLLER_MODE_HBA)),
      ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_IN_PENDING_HBA_MODE,
      "Cannot blink LEDs if the controller is scheduled to be in HBA mode after the next reboot"},
-    {without_led_support<has_no_raid_port>, ATTR_VALUE_UNAVAILABLE_REASON_ALL_PORTS_IN_HBA_MODE,
+    {without_led_support(has_no_raid_port), ATTR_VALUE_UNAVAILABLE_REASON_ALL_PORTS_IN_HBA_MODE,
      "Cannot blink LEDs if all ports are in HBA mode"},
-    {without_led_support<has_unknown_port>, ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN_PORT_MODE,
+    {without_led_support(has_unknown_port), ATTR_VALUE_UNAVAILABLE_REASON_UNKNOWN_PORT_MODE,
      "Cannot determine mode for associated port."},
-    {without_led_support<has_hba_port>, ATTR_VALUE_UNAVAILABLE_REASON_PORT_IN_HBA_MODE,
+    {without_led_support(has_hba_port), ATTR_VALUE_UNAVAILABLE_REASON_PORT_IN_HBA_MODE,
      "Device is connected to HBA mode port"}};
 
 const Core::OperationRows rows = {{names::OPERATION_WRITE_DEVICE_BLINK, Kind::write,
