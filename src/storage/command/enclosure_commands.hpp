@@ -1,6 +1,5 @@
-// What an enclosure processor tells of the parts of its enclosure. Versions come as texts, one for each kind of part,
-// as
-// "(1) 1.20, (2) 1.21"; empty when the enclosure has none of them.
+// What an enclosure processor tells of the parts of its enclosure. Versions come as texts, one for each kind of part:
+// "(1) 1.20, (2) 1.21", or empty when the enclosure has none of them.
 #pragma once
 
 #include "storage/command/scsi_commands.hpp"
