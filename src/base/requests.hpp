@@ -41,6 +41,7 @@ struct SCSIRequest : Outcome {
   std::uint32_t timeout = 0;  ///< seconds
   std::span<const std::uint8_t> cdb;
   std::span<std::uint8_t> data;
+  bool hasSecret = false;  ///< a log tells only which command it is
 };
 
 struct BMICRequest : Outcome {

@@ -24,6 +24,7 @@ MaintainHostAttributes::MaintainHostAttributes(const std::vector<HostAttribute>&
     std::uint8_t others2[4]{};
     be32 generation;
   };
+  Request().hasSecret = true;
   data_ = bytes_of(Header{.key = key, .host = host, .generation = generation});
   for (const HostAttribute& attribute : attributes) {
     HostAttribute record{.mode = attribute.mode, .flags = static_cast<std::uint8_t>(attribute.flags & 0x80)};

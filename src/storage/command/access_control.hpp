@@ -9,7 +9,9 @@ template <std::uint8_t Action, MadeOfBytes Record, std::uint32_t Length>
 class AccessControlQuery : public Query<ScsiCommand, Record> {
  public:
   explicit AccessControlQuery(const AccessKey& key = {})
-      : Query<ScsiCommand, Record>(Length, bytes_of(Block{.key = key})) {}
+      : Query<ScsiCommand, Record>(Length, bytes_of(Block{.key = key})) {
+    this->Request().hasSecret = true;
+  }
 
  private:
   struct Block {

@@ -60,8 +60,8 @@ int SendCISSPassthruCommand(OpenDeviceNode& node, const LunAddress& lun, SCSIReq
   BeginLogPTSCSICommand(request);
   const int error = node.block_scsi() ? send_by_scsi_generic(node, request, std::chrono::seconds(shortest_timeout))
                                       : send_to_legacy_driver(node, lun, request);
-  if (error == 0 && (request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut))
-    DebugLogger::LogDataBuffer(DebugLogger::csmi, request.data);
+  const bool is_answered = request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut;
+  if (error == 0 && is_answered && !request.hasSecret) DebugLogger::LogDataBuffer(DebugLogger::csmi, request.data);
   request.lowLevelStatus = error;
   EndLogPTSCSICommand(error == 0, request);
   return error;

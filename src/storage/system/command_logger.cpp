@@ -1,5 +1,6 @@
 #include "storage/system/command_logger.hpp"
 
+#include <algorithm>
 #include <iomanip>
 #include <sstream>
 
@@ -29,20 +30,6 @@ std::ostream& operator<<(std::ostream& line, HexBytes hex) {
   return line;
 }
 
-/// The commands of access control carry a key, which the log doesn't tell.
-struct Block {
-  std::span<const std::uint8_t> bytes;
-};
-std::ostream& operator<<(std::ostream& line, Block block) {
-  constexpr std::uint8_t access_control_in = 0x86;
-  constexpr std::size_t key = 2, behind_key = 10;
-  for (std::size_t i = 0; i < block.bytes.size(); ++i) {
-    const bool is_secret = block.bytes[0] == access_control_in && i >= key && i < behind_key;
-    line << Hex{is_secret ? std::uint8_t{} : block.bytes[i], 2};
-  }
-  return line;
-}
-
 std::ostream& operator<<(std::ostream& line, EnTransferType direction) {
   switch (direction) {
     case EnTransferType::In: return line << "In";
@@ -55,6 +42,11 @@ std::ostream& operator<<(std::ostream& line, EnTransferType direction) {
 }
 
 const char* outcome(bool ok) { return ok ? "OK" : "Failed"; }
+
+/// Its first two bytes say which command it is.
+HexBytes command_block(const SCSIRequest& request) {
+  return {request.hasSecret ? request.cdb.first(std::min<std::size_t>(2, request.cdb.size())) : request.cdb};
+}
 
 Hex low_level_status(const SCSIRequest& request) { return {static_cast<std::uint32_t>(request.lowLevelStatus), 8}; }
 
@@ -78,34 +70,34 @@ void EndLogBMICCommand(bool ok, const BMICRequest& request) {
   log(DebugLogger::bmic, "BMIC(", Hex{request.opcode, 2}, ") Status:", outcome(ok));
 }
 
-void BeginLogSCSICommand(const SCSIRequest& request) { log(DebugLogger::scsi, "SCSI(", Block{request.cdb}, ")"); }
+void BeginLogSCSICommand(const SCSIRequest& request) { log(DebugLogger::scsi, "SCSI(", command_block(request), ")"); }
 
 void EndLogSCSICommand(bool ok, const SCSIRequest& request) {
-  log(DebugLogger::scsi, "SCSI(", Block{request.cdb}, ") Status:", outcome(ok),
+  log(DebugLogger::scsi, "SCSI(", command_block(request), ") Status:", outcome(ok),
       ",bStatus:", unsigned{request.scsiStatus}, ",LLCode:0x", low_level_status(request));
 }
 
 void BeginLogPTSCSICommand(const SCSIRequest& request) {
-  log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Dir:", request.transferType, ",DBS:", request.data.size(),
-      ",SBS:", request.sense.size());
+  log(DebugLogger::scsi, "SCSIPT(", command_block(request), ") Dir:", request.transferType,
+      ",DBS:", request.data.size(), ",SBS:", request.sense.size());
 }
 
 void EndLogPTSCSICommand(bool ok, const SCSIRequest& request) {
   if (ok)
-    log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Status:OK,DBS:", request.data.size());
+    log(DebugLogger::scsi, "SCSIPT(", command_block(request), ") Status:OK,DBS:", request.data.size());
   else
-    log(DebugLogger::scsi, "SCSIPT(", Block{request.cdb}, ") Status:Failed,LLCode:0x", low_level_status(request),
+    log(DebugLogger::scsi, "SCSIPT(", command_block(request), ") Status:Failed,LLCode:0x", low_level_status(request),
         ",DBS:", request.data.size());
 }
 
 void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& sasAddress,
                            const SCSIRequest& request) {
-  log(DebugLogger::csmi, "CSMIPT(", Block{request.cdb}, ") Address:", Hex{phy, 2}, ",", HexBytes{sasAddress},
+  log(DebugLogger::csmi, "CSMIPT(", command_block(request), ") Address:", Hex{phy, 2}, ",", HexBytes{sasAddress},
       ",Dir:", request.transferType, ",DBS:", request.data.size(), ",SBS:", request.sense.size());
 }
 
 void EndLogPTCSMICommand(bool ok, const SCSIRequest& request) {
-  log(DebugLogger::csmi, "CSMIPT(", Block{request.cdb}, "),Status:", outcome(ok), ",DBS:", request.data.size(),
+  log(DebugLogger::csmi, "CSMIPT(", command_block(request), "),Status:", outcome(ok), ",DBS:", request.data.size(),
       ",bStatus:", unsigned{request.scsiStatus}, ",LLCode:", low_level_status(request));
 }
 

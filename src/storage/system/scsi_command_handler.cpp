@@ -57,7 +57,7 @@ int pass_on(OpenDeviceNode& node, const Target& behind, CsmiIoctl kind, std::vec
   carrier.cdb = block;
   carrier.data = wrapped;
   DebugLogger::Log(DebugLogger::csmi, "CSMI Payload. Total Length: %zu", wrapped.size());
-  DebugLogger::LogDataBuffer(DebugLogger::csmi, wrapped);
+  if (!carrier.hasSecret) DebugLogger::LogDataBuffer(DebugLogger::csmi, wrapped);
   const int error = send(node, {.protocol = behind.protocol, .address = behind.parentAddress}, carrier);
   carrier.cdb = {};
   if (error != 0) return error;

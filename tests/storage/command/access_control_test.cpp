@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "storage/command/concrete_devices.hpp"
+#include "storage/common/debug_logger.hpp"
+#include "tests/support/machine.hpp"
+#include "tests/support/roads.hpp"
 #include "tests/support/scripted_device.hpp"
 
 namespace {
@@ -80,6 +84,27 @@ TEST(AccessControl, SetsAllAttributesOfAHostOrNone) {
   attributes.resize(128);
   EXPECT_FALSE(MaintainHostAttributes(attributes, {}, 1)(system));
   EXPECT_EQ(system.sent.size(), 1);
+}
+
+TEST(AccessControl, KeepsTheKeyOutOfTheLog) {
+  struct Lines : Common::OutputStream {
+    void Accept(std::string_view line) override { text += line; }
+    std::string text;
+  };
+  AccessKey secret;
+  secret.fill(0xA7);
+  for (const Road& road : all_roads()) {
+    const Machine machine{road.adapter, "sas-drive"};
+    const auto lines = std::make_shared<Lines>();
+    Common::DebugLogger::RegisterDebugOutputStream(~0, lines);
+    ConcreteSCSIDevice device(road.to(road.sas_drive));
+    ReportHostModes{secret}(device);
+    MaintainHostAttributes({}, {}, 1, secret)(device);
+    Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+    EXPECT_NE(lines->text.find("8618"), std::string::npos) << road.adapter;
+    for (const std::string_view told : {"A7A7", "A7 A7"})
+      EXPECT_EQ(lines->text.find(told), std::string::npos) << road.adapter;
+  }
 }
 
 }  // namespace

@@ -50,9 +50,7 @@ TEST(CommandLogger, TracesEachKindOfCommandInItsOwnForm) {
   BeginLogPTCSMICommand(3, {0x50, 0x06, 0x05, 0xB0, 0x01, 0x23, 0x45, 0x67}, scsi);
   scsi.scsiStatus = 40;
   EndLogPTCSMICommand(false, scsi);
-  const std::array<std::uint8_t, 16> with_key{0x86, 0x18, 's', 'e', 'c',  'r',  'e', 't',
-                                              '!',  '!',  0,   0,   0x0A, 0x1C, 0,   0};
-  scsi.cdb = with_key;
+  scsi.hasSecret = true;
   BeginLogSCSICommand(scsi);
   DebugLogger::UnRegisterAllDebugOutputStreams();
 
@@ -67,8 +65,7 @@ TEST(CommandLogger, TracesEachKindOfCommandInItsOwnForm) {
             "SCSIPT(120000006000) Status:Failed,LLCode:0xFFFFFFFF,DBS:512\n"
             "CSMIPT(120000006000) Address:03,500605B001234567,Dir:InOut,DBS:512,SBS:32\n"
             "CSMIPT(120000006000),Status:Failed,DBS:512,bStatus:40,LLCode:FFFFFFFF\n"
-            "SCSI(861800000000000000000000"
-            "0A1C0000)\n");
+            "SCSI(1200)\n");
 }
 
 TEST(CommandLogger, TellsHowLongCommandsTookWhenAsked) {
