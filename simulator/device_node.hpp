@@ -16,6 +16,9 @@ namespace simulator {
 /// What a driver does with an ioctl on its node. Returns 0 or an error number.
 using Control = std::function<int(unsigned long request, const host::Record& record)>;
 
+/// What a driver answers to a packet that is written to its node. What it has no answer for isn't taken.
+using PacketDriver = std::function<std::optional<Bytes>(host::ConstBytes packet)>;
+
 /// The node of a controller's legacy driver: its own pass-through, and the plain SCSI generic interface.
 Control legacy_raid_node(KestroArray& controller, Traffic& traffic);
 

@@ -37,6 +37,15 @@ struct ReportedLun {
   std::uint8_t rest[6];
 };
 
+/// A list of devices as the controller tells it.
+Answer list_of(const Bytes& entries, std::uint8_t form) {
+  Bytes data = bytes_of(be32(static_cast<std::uint32_t>(entries.size())));
+  data.push_back(form);
+  data.resize(8);
+  data.insert(data.end(), entries.begin(), entries.end());
+  return {std::move(data)};
+}
+
 /// As the controller numbers the kinds of device.
 enum Kind : std::uint8_t { an_expander = 5, a_processor = 6, a_controller = 7 };
 bool is_drive(std::uint8_t kind) { return kind != an_expander && kind != a_processor && kind != a_controller; }
@@ -268,14 +277,10 @@ Answer KestroArray::transfer_blocks(const Command& command) {
   const std::uint16_t block_size = drive ? drive->configuration().wBlockSize.value() : std::uint16_t{0};
   const std::uint32_t told = record_at<be16>(command.block, 7);
   if (!drive || size == 0 || (told != size && told * block_size != size)) return Answer::refusal(invalid_field);
-  const struct {
-    std::uint8_t operation, flags = 0;
-    be32 lbaHigh, lbaLow, count;
-    std::uint8_t rest[2] = {};
-  } transfer{.operation = std::uint8_t(command.block[6] == 0x20 ? 0x88 : 0x8A),
-             .lbaHigh = is_long ? record_at<be32>(command.block, 10) : be32{},
-             .lbaLow = record_at<be32>(command.block, 2),
-             .count = static_cast<std::uint32_t>(size / block_size)};
+  const std::uint64_t high = is_long ? record_at<be32>(command.block, 10).value() : 0;
+  const BlockTransfer transfer{.operation = std::uint8_t(command.block[6] == 0x20 ? 0x88 : 0x8A),
+                               .first = high << 32 | record_at<be32>(command.block, 2),
+                               .count = static_cast<std::uint32_t>(size / block_size)};
   return drive->execute({.block = bytes_of(transfer), .sent = command.sent, .wanted = command.wanted});
 }
 
@@ -421,17 +426,14 @@ Answer KestroArray::erase_drives(const Command& command) {
 
 Answer KestroArray::report_physical_luns(std::uint8_t form) const {
   constexpr std::uint8_t no_disk = 1;
-  const be32 length = static_cast<std::uint32_t>(attached_.size() * sizeof(ReportedLun));
-  Bytes data = bytes_of(length);
-  data.push_back(form);
-  data.resize(8);
+  Bytes entries;
   for (std::size_t number = 0; number < attached_.size(); ++number) {
     const Bytes entry = bytes_of(ReportedLun{.lun = lun_of(*attached_[number], number),
                                              .kind = kind_of(*attached_[number]),
                                              .flags = is_disk(*attached_[number]) ? std::uint8_t{0} : no_disk});
-    data.insert(data.end(), entry.begin(), entry.end());
+    entries.insert(entries.end(), entry.begin(), entry.end());
   }
-  return {std::move(data)};
+  return list_of(entries, form);
 }
 
 Answer KestroArray::report_logical_luns(std::uint8_t form) const {
@@ -446,11 +448,7 @@ Answer KestroArray::report_logical_luns(std::uint8_t form) const {
   for (const Device* const device : attached_)
     if (const auto* const external = dynamic_cast<const ExternalController*>(device))
       add({0, 0, external->box, 0, 1}, external->volume());
-  Bytes data = bytes_of(be32{static_cast<std::uint32_t>(entries.size())});
-  data.push_back(form);
-  data.resize(8);
-  data.insert(data.end(), entries.begin(), entries.end());
-  return {std::move(data)};
+  return list_of(entries, form);
 }
 
 Answer KestroArray::access_backplane_memory(const Command& command) {

@@ -30,14 +30,6 @@ struct WriteBuffer {
   std::uint8_t control;
 };
 
-struct BlockTransfer {
-  std::uint8_t operation;
-  std::uint8_t flags;
-  be64 first;
-  be32 count;
-  std::uint8_t rest[2];
-};
-
 /// How a disk calls itself, and then how it calls the port that it hangs on.
 Bytes names_of(const SasAddress& port) {
   constexpr std::uint8_t binary = 1, naa = 3, sas_port = 0x90;

@@ -31,7 +31,14 @@ Answer inquiry(const Command& command, std::uint8_t peripheral_type, std::string
 
 /// The blocks of a disk by their addresses. What was never written reads as zeros.
 using Blocks = std::map<std::uint64_t, Bytes>;
-/// READ(16) and WRITE(16).
+/// The block of READ(16), operation 88h, and WRITE(16), 8Ah.
+struct BlockTransfer {
+  std::uint8_t operation;
+  std::uint8_t flags;
+  be64 first;
+  be32 count;
+  std::uint8_t rest[2];
+};
 Answer transfer_blocks(const Command& command, std::uint16_t block_size, Blocks& blocks);
 
 class ScsiDevice : public Device {

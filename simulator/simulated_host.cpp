@@ -50,8 +50,7 @@ class Node : public host::DeviceNode {
 
 class PacketNode : public host::DeviceNode {
  public:
-  using Driver = std::function<std::optional<Bytes>(host::ConstBytes packet)>;
-  explicit PacketNode(const Driver& driver) : driver_(driver) {}
+  explicit PacketNode(const PacketDriver& driver) : driver_(driver) {}
 
  private:
   int do_control(unsigned long, const host::Record&) override { return ENOTTY; }
@@ -66,7 +65,7 @@ class PacketNode : public host::DeviceNode {
     return size;
   }
 
-  const Driver& driver_;
+  const PacketDriver& driver_;
   Bytes answer_;
 };
 

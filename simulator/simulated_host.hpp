@@ -52,9 +52,8 @@ class SimulatedHost : public host::Host {
   /// The symbolic links among the device nodes. A test can let them lead elsewhere.
   std::map<std::string, host::Link> links;
 
-  /// Drivers that take a packet and answer it with another, by the paths of their nodes. A test can add them. What they
-  /// have no answer for isn't taken.
-  std::map<std::string, std::function<std::optional<Bytes>(host::ConstBytes packet)>> packet_drivers;
+  /// By the paths of their nodes. A test can add them.
+  std::map<std::string, PacketDriver> packet_drivers;
 
   /// Of ESXi.
   std::string version = "8.0.3";

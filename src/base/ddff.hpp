@@ -101,7 +101,7 @@ inline constexpr std::size_t fixed_size = sizeof(payload::ZEPHAL_DDFF_FIXED);
 /// A controller takes a package in pieces of one size, and counts them in eight bits.
 inline constexpr std::size_t piece_size = sizeof(payload::ZEPHAL_DDFF_CHUNK), most_pieces = 0xFF,
                              most_bytes = most_pieces * piece_size;
-/// What it takes before the data. It says itself which of the two.
+/// How many bytes may stand before the data. Each controller tells which of the two holds for it.
 inline constexpr std::size_t small_table = 1024, large_table = 4096;
 
 /// The status of a package that is made now, and on its way to the controller.

@@ -15,6 +15,9 @@ enum class EnTransferType : std::uint32_t { In = 0, Out = 2, Message = 3, InOut 
 /// How a command ended, as far as it reached a device. One that didn't may carry no status at all: that it was sent is
 /// said by the call that sent it.
 struct Outcome {
+  /// Command statuses with which the device did what it was told, and moved another amount of data than asked for.
+  static constexpr std::uint16_t fewer_bytes = 2, more_bytes = 3;
+
   std::int32_t lowLevelStatus = 0;  ///< why the command didn't reach the device
   std::uint16_t commandStatus = 0;  ///< the driver's word
   std::uint8_t scsiStatus = 0;      ///< the device's word
@@ -29,9 +32,9 @@ struct Outcome {
     senseLength = 0;
   }
 
-  /// Whether the device carried out the command. It may have brought fewer (2) or more (3) bytes than asked for.
+  /// Whether the device carried out the command.
   bool good() const {
-    const bool driver_content = commandStatus == 0 || commandStatus == 2 || commandStatus == 3;
+    const bool driver_content = commandStatus == 0 || commandStatus == fewer_bytes || commandStatus == more_bytes;
     return lowLevelStatus == 0 && scsiStatus == 0 && driver_content;
   }
 };

@@ -15,15 +15,6 @@
 namespace host {
 namespace {
 
-/// Makes a call that transfers bytes, again when a signal cut it short.
-template <class Call>
-std::size_t transfer(const Call& call) {
-  ssize_t count;
-  do count = call();
-  while (count < 0 && errno == EINTR);
-  return count < 0 ? 0 : static_cast<std::size_t>(count);
-}
-
 class Node : public DeviceNode {
  public:
   Node(const std::string& path, int flags) : file_(path, flags) {}
@@ -44,10 +35,10 @@ class Node : public DeviceNode {
   }
 
   std::size_t do_write(ConstBytes packet) override {
-    return transfer([&] { return ::write(file_.descriptor(), packet.data(), packet.size()); });
+    return static_cast<std::size_t>(std::max<ssize_t>(0, file_.write(packet.data(), packet.size())));
   }
   std::size_t do_read(Bytes packet) override {
-    return transfer([&] { return ::read(file_.descriptor(), packet.data(), packet.size()); });
+    return static_cast<std::size_t>(std::max<ssize_t>(0, file_.read(packet.data(), packet.size())));
   }
 
   File file_;
@@ -78,7 +69,10 @@ std::optional<std::string> EsxiHost::do_read_entry(const std::string& path, std:
 
 int EsxiHost::do_write_entry(const std::string& path, ConstBytes content) {
   const File file(path, O_WRONLY);
-  return file.descriptor() < 0 ? errno : file.write_at_once(content.data(), content.size());
+  if (file.descriptor() < 0) return errno;
+  const ssize_t count = file.write(content.data(), content.size());
+  if (count < 0) return errno;
+  return static_cast<std::size_t>(count) == content.size() ? 0 : EIO;
 }
 
 int EsxiHost::do_remove_entry(const std::string& path) { return ::unlink(path.c_str()) == 0 ? 0 : errno; }

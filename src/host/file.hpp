@@ -33,27 +33,21 @@ class File {
   bool read_into(std::string& text, std::size_t limit) {
     while (text.size() < limit) {
       char part[4096];
-      const ssize_t count = ::read(descriptor_, part, std::min(sizeof part, limit - text.size()));
-      if (count == 0) return true;
-      if (count > 0)
-        text.append(part, static_cast<std::size_t>(count));
-      else if (errno != EINTR)
-        return false;
+      const ssize_t count = read(part, std::min(sizeof part, limit - text.size()));
+      if (count <= 0) return count == 0;
+      text.append(part, static_cast<std::size_t>(count));
     }
     return true;
   }
 
-  /// Returns 0 or an error number.
-  int write_at_once(const void* bytes, std::size_t length) const {
-    ssize_t count;
-    do count = ::write(descriptor_, bytes, length);
-    while (count < 0 && errno == EINTR);
-    if (count < 0) return errno;
-    return static_cast<std::size_t>(count) == length ? 0 : EIO;
+  /// Each is a single call. It returns how many bytes went; a negative number when it failed.
+  ssize_t read(void* bytes, std::size_t length) const { return TEMP_FAILURE_RETRY(::read(descriptor_, bytes, length)); }
+  ssize_t write(const void* bytes, std::size_t length) const {
+    return TEMP_FAILURE_RETRY(::write(descriptor_, bytes, length));
   }
 
   /// What stands at the offset, for files whose content can be seen only in memory; none when it can't be mapped.
-  /// Nothing is there behind the end of a file: who looks ends the program.
+  /// The file has to be long enough: a look behind its end kills the process.
   std::optional<std::string> mapped(std::uint64_t offset, std::size_t length) const {
     const std::size_t before = offset % static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE));
     const std::size_t whole = before + length;

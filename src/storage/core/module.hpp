@@ -10,7 +10,7 @@ inline constexpr std::string_view BuildDate = "2022-04-26";
 inline constexpr std::string_view SCMRevision = "00000000";  ///< of the sources; the build doesn't say which
 
 /// Only the first call counts. With the debug file each re-enumeration leaves the whole tree, as DumpXML writes it, in
-/// the current folder. With profiling each command and each operation tells how long it took.
+/// the current folder. With profiling each command and each operation tells how much processor time it took.
 void InitializeModule(bool enableDebugXMLFile, bool enableProfiling);
 bool debugXMLFileEnabled();
 bool profilingEnabled();

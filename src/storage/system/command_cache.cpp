@@ -62,12 +62,11 @@ std::string key_of(const std::string& handle, const BMICRequest& request) {
 
 /// Answers from memory. False when less is remembered than the request wants.
 bool recall(const RememberedReply& reply, Outcome& outcome, std::span<std::uint8_t> data) {
-  constexpr std::uint16_t more_than_wanted = 3;
   if (data.size() > reply.data.size()) return false;
   std::copy_n(reply.data.begin(), data.size(), data.begin());
   std::ranges::fill(outcome.sense, 0);
   outcome.clear();
-  outcome.commandStatus = data.size() < reply.data.size() ? more_than_wanted : reply.commandStatus;
+  outcome.commandStatus = data.size() < reply.data.size() ? Outcome::more_bytes : reply.commandStatus;
   return true;
 }
 

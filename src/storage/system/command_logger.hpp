@@ -27,7 +27,7 @@ void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& 
                            const Interface::SysMod::Command::SCSIRequest& request);
 void EndLogPTCSMICommand(bool ok, const Interface::SysMod::Command::SCSIRequest& request);
 
-/// Tells at its end how long the command took, when the library was started with profiling.
+/// Logs at its end how much processor time the command took, when the library was started with profiling.
 class CommandTimer {
  public:
   explicit CommandTimer(const char* kind, std::optional<std::uint8_t> code = std::nullopt,

@@ -126,9 +126,8 @@ int take_answer(const Csmi_SspFrame& frame, host::ConstBytes data, SCSIRequest& 
   constexpr std::uint8_t first_failure = 3;
   if (frame.connectionStatus != 0 || frame.sspStatus >= first_failure) return EIO;
   if (request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut) {
-    constexpr std::uint16_t fewer_bytes = 2;  // as other drivers say it
     std::copy_n(data.begin(), std::min(data.size(), request.data.size()), request.data.begin());
-    if (data.size() < request.data.size()) request.commandStatus = fewer_bytes;
+    if (data.size() < request.data.size()) request.commandStatus = SCSIRequest::fewer_bytes;
   }
   request.scsiStatus = frame.scsiStatus;
   const std::size_t came = frame.dataPresent == Csmi_SspFrame::sense_present ? frame.responseLength.value() : 0;

@@ -7,7 +7,7 @@
 namespace Core::SysMod {
 
 /// The paths of those in a folder whose names match a pattern as a shell has it, "host*" for example. When `recursive`,
-/// then of those in the folders below, too, but for folders that match. Links aren't followed.
+/// the folders below are searched, too, except for those that match themselves, and for links.
 std::vector<std::string> FindChildren(const std::string& folder, const std::string& pattern, bool recursive);
 
 }  // namespace Core::SysMod

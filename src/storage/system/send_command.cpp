@@ -85,8 +85,8 @@ bool SendBMICCommand(const std::string& handle, BMICRequest& request) {
   const bool sent = SCSICommandHandler::SendSCSICommand(node, controller, carrier);
   static_cast<Outcome&>(request) = carrier;
   // Only the legacy driver's word means more than that a part of the reply is missing.
-  constexpr std::uint16_t fewer_bytes = 2;
-  if (sent && controller.protocol != Protocol::CISS && request.commandStatus != fewer_bytes) request.commandStatus = 0;
+  if (sent && controller.protocol != Protocol::CISS && request.commandStatus != Outcome::fewer_bytes)
+    request.commandStatus = 0;
   EndLogBMICCommand(sent, request);
   return sent;
 }

@@ -48,8 +48,7 @@ int take_answer(const Sis_SrbReply& reply, SCSIRequest& request) {
   // A device that refused the command says so itself. Where it says nothing, the command may not have reached it.
   const std::uint8_t outcome = status & Sis_SrbReply::status_bits;
   constexpr std::uint8_t other_length = 0x12;
-  constexpr std::uint16_t fewer_bytes = 2;  // as other drivers say it
-  if (outcome == other_length) request.commandStatus = fewer_bytes;
+  if (outcome == other_length) request.commandStatus = SCSIRequest::fewer_bytes;
   const bool failed = outcome >= Sis_SrbReply::first_failure && outcome <= Sis_SrbReply::last_failure;
   return failed && request.scsiStatus == 0 ? EIO : 0;
 }
