@@ -9,28 +9,29 @@ wrong=0
 complain() { echo "$1"; wrong=1; }
 
 # Each folder, in an order in which it may include those before it, except for the pairs below.
-folders="host base storage/common storage/core storage/system storage/command storage/schema storage/operations
-         storage/flash storage engine bridge"
+folders=" host base storage/common storage/core storage/system storage/command storage/schema storage/operations"
+folders+=" storage/flash storage engine bridge "
 kept_apart="engine:storage"
 
-folder_of() {  # the longest folder of the list that the path lies in
-  local found=""
+find_folder() {  # the longest folder of the list that the path lies in
+  found=""
   for folder in $folders; do
     [[ $1 == "$folder"/* && ${#folder} -gt ${#found} ]] && found=$folder
   done
-  echo "$found"
+  return 0
 }
 
 includes() {
   while IFS=: read -r file _ line; do
-    header=$(sed -E 's/.*["<](.*)[">].*/\1/' <<< "$line")
-    from=$(folder_of "${file#src/}") to=$(folder_of "$header")
+    [[ $line =~ [\"\<](.*)[\"\>] ]] && header=${BASH_REMATCH[1]}
+    find_folder "${file#src/}" && from=$found
+    find_folder "$header" && to=$found
     if [ -z "$from" ] || [ -z "$to" ]; then
       complain "$file includes $header, which has no place in the layout."
       continue
     fi
-    before=${folders%%"$from"[[:space:]]*}
-    [[ $from == "$to" || " $(echo $before) " == *" $to "* ]] || complain "$file may not include $header."
+    before=${folders%%" $from "*}" "
+    [[ $from == "$to" || $before == *" $to "* ]] || complain "$file may not include $header."
     [[ "${from%%/*}:${to%%/*}" != "$kept_apart" ]] || complain "$file may not include $header."
   done < <(grep -rnE '^ *# *include ("|<(host|base|storage|engine|bridge|simulator|tests)\/)' src --include=*.hpp --include=*.cpp)
 }
