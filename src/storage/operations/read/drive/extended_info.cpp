@@ -8,7 +8,6 @@
 #include "storage/operations/operation.hpp"
 #include "storage/operations/read/drive/wear.hpp"
 #include "storage/schema/non_kestroarray_physical_drive.hpp"
-#include "storage/schema/physical_drive.hpp"
 #include "storage/schema/storage_system.hpp"
 
 namespace Operations {
@@ -80,13 +79,11 @@ void read_sata_drive(Schema::AskedDrive& drive) {
   if (wear) publishWearout(drive.device(), *wear);
 }
 
-void read_by_interface(Schema::AskedDrive& drive) {
+void read_drive(Schema::AskedDrive& drive) {
   const std::string& interface = drive.device().getValueFor(names::ATTR_NAME_INTERFACE);
   if (interface == names::ATTR_VALUE_INTERFACE_SAS_SSD) read_sas_drive(drive);
   if (interface == names::ATTR_VALUE_INTERFACE_SATA_SSD) read_sata_drive(drive);
 }
-
-void read_behind_controller(Schema::PhysicalDrive& drive) { read_by_interface(drive); }
 
 /// An NVMe drive told how it is when it was found.
 void read_behind_adapter(Schema::NonKestroArrayPhysicalDrive& drive) {
@@ -97,7 +94,7 @@ void read_behind_adapter(Schema::NonKestroArrayPhysicalDrive& drive) {
   if (is_nvme)
     drive.PublishFlag(names::ATTR_NAME_EXINFO_SUPPORTED, true);
   else
-    read_by_interface(drive);
+    read_drive(drive);
 }
 
 bool keeps_no_logs(Core::Device& drive) {
@@ -111,7 +108,7 @@ bool keeps_no_logs(Core::Device& drive) {
 
 const Core::OperationRows rows = {{names::OPERATION_READ_EXTENDED_INFO,
                                    Kind::read,
-                                   on<read_behind_controller, read_behind_adapter>,
+                                   on<read_behind_adapter, read_drive>,
                                    {{keeps_no_logs, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}}};
 
 }  // namespace
