@@ -10,8 +10,9 @@ complain() { echo "$1"; wrong=1; }
 
 # Each folder, in an order in which it may include those before it, except for the pairs below.
 folders=" host base storage/common storage/core storage/system storage/command storage/schema storage/operations"
-folders+=" storage/flash storage engine bridge "
-kept_apart="engine:storage"
+folders+=" storage/flash storage/service storage engine/runtime engine/hal engine/direct engine/xml engine/flash"
+folders+=" engine/megaraid engine/installer engine/service bridge "
+kept_apart="engine:storage"  # nor does anybody include a folder called service
 
 find_folder() {  # the longest folder of the list that the path lies in
   found=""
@@ -33,6 +34,7 @@ includes() {
     before=${folders%%" $from "*}" "
     [[ $from == "$to" || $before == *" $to "* ]] || complain "$file may not include $header."
     [[ "${from%%/*}:${to%%/*}" != "$kept_apart" ]] || complain "$file may not include $header."
+    [[ $from == "$to" || $to != */service ]] || complain "$file may not include $header, which no run reaches."
   done < <(grep -rnE '^ *# *include ("|<(host|base|storage|engine|bridge|simulator|tests)\/)' src --include=*.hpp --include=*.cpp)
 }
 

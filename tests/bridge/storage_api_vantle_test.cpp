@@ -5,7 +5,7 @@
 
 #include "engine/hal/flash_device.hpp"
 #include "engine/hal/storage_api_extension.hpp"
-#include "engine/runtime/system_interface.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "simulator/kestro_array.hpp"
 #include "storage/schema/mod_root.hpp"
 #include "tests/bridge/storage_log.hpp"

@@ -1,5 +1,5 @@
 // Whole runs of a package for drives behind MegaRAID controllers.
-#include "engine/runtime/component_main.hpp"
+#include "engine/installer/component_main.hpp"
 #include "simulator/megaraid_controller.hpp"
 #include "tests/run/drive_package.hpp"
 

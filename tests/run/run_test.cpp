@@ -11,7 +11,7 @@
 #include <thread>
 #include <utility>
 
-#include "engine/runtime/component_main.hpp"
+#include "engine/installer/component_main.hpp"
 #include "engine/runtime/signals.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/support/machine.hpp"

@@ -6,8 +6,8 @@
 #include "base/text.hpp"
 #include "engine/flash/ddff_instructions.hpp"
 #include "engine/hal/command/scsi_commands.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "engine/runtime/extensions.hpp"
-#include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
 
 namespace KestroComponent {

@@ -7,8 +7,8 @@
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "engine/runtime/extensions.hpp"
-#include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
 #include "host/host.hpp"
 

@@ -8,11 +8,11 @@
 
 #include "base/text.hpp"
 #include "engine/flash/background_activity_control.hpp"
-#include "engine/flash/firmware_image_finder.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 #include "engine/runtime/signals.hpp"
+#include "engine/xml/firmware_image_finder.hpp"
 
 namespace KestroComponent {
 

@@ -6,11 +6,11 @@
 #include <string>
 
 #include "engine/hal/storage_api_interface.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/component_logger.hpp"
 #include "engine/runtime/option_parser.hpp"
 #include "engine/runtime/signals.hpp"
-#include "engine/runtime/system_interface.hpp"
 #include "engine/xml/component_xml_handler.hpp"
 #include "engine/xml/task_xml_handler.hpp"
 

@@ -10,9 +10,9 @@
 #include "base/payloads.hpp"
 #include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/lab_data.hpp"
-#include "engine/runtime/system_interface.hpp"
 #include "engine/runtime/version.hpp"
 #include "host/host.hpp"
 

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <vector>
 
-#include "engine/flash/firmware_image_finder.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "engine/xml/firmware_image_finder.hpp"
 
 namespace KestroComponent {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "engine/hal/device_tree_builder.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/runtime/system_interface.hpp"
+#include "engine/hal/system_interface.hpp"
 #include "tests/support/hardware.hpp"
 
 using namespace hal;

@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "engine/hal/open_storage.hpp"
-#include "engine/runtime/component_main.hpp"
+#include "engine/installer/component_main.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_call.hpp"
 #include "tests/support/package_run.hpp"

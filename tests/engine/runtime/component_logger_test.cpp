@@ -9,7 +9,7 @@
 #include <memory>
 #include <sstream>
 
-#include "engine/runtime/file_logger.hpp"
+#include "engine/service/file_logger.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/temporary_folder.hpp"
 

@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "simulator/firmware.hpp"
-#include "storage/command/access_control.hpp"
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/concrete_devices.hpp"
 #include "storage/command/controller_command.hpp"
 #include "storage/command/enclosure_commands.hpp"
 #include "storage/command/firmware_commands.hpp"
-#include "storage/command/report_luns.hpp"
+#include "storage/service/access_control.hpp"
+#include "storage/service/report_luns.hpp"
 #include "storage/system/csmi_command_handler.hpp"
 #include "storage/system/nvme_management.hpp"
 #include "storage/system/send_command.hpp"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "storage/schema/logical_drive_configuration.hpp"
 #include "storage/schema/mod_root.hpp"
+#include "storage/service/logical_drive_configuration.hpp"
 
 namespace {
 

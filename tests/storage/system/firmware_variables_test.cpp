@@ -7,7 +7,7 @@
 #include "base/attribute_names.hpp"
 #include "base/health_driver.hpp"
 #include "base/text.hpp"
-#include "storage/system/boot_order.hpp"
+#include "storage/service/boot_order.hpp"
 #include "storage/system/boot_records.hpp"
 #include "tests/support/impatient.hpp"
 #include "tests/support/machine.hpp"
