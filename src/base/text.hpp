@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <optional>
 #include <span>
 #include <string>
@@ -70,4 +72,18 @@ std::optional<Number> number_in(std::string_view text, int base = 10) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
   if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
   return number;
+}
+
+/// The number that the text begins with, after blanks and a sign: "12abc" is 12. 0 when there is none, or when it
+/// doesn't fit. Whoever wants the lower bits of one that is too large asks for a wide number and casts it.
+template <std::integral Number>
+Number leading_number(std::string_view text, int base = 10) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size()));
+  const bool negative = text.starts_with('-');
+  if (negative || text.starts_with('+')) text.remove_prefix(1);
+  std::uint64_t number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number, base);
+  const std::uint64_t most = std::numeric_limits<Number>::max();
+  if (number > most + (std::signed_integral<Number> && negative)) return 0;
+  return static_cast<Number>(negative ? -number : number);
 }

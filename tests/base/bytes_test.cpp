@@ -59,6 +59,20 @@ TEST(Text, EndsAtTheFirstNulAndLosesTheBlanksAroundIt) {
   EXPECT_EQ(trimmed(std::string_view(" \0 ", 3)), "");
 }
 
+TEST(Text, HoldsANumberOrBeginsWithOne) {
+  EXPECT_EQ(number_in<std::uint32_t>("1fA", 16), 0x1fau);
+  for (const char* text : {"", " 1", "1g2", "0x12", "123456789"})
+    EXPECT_EQ(number_in<std::uint32_t>(text, 16), std::nullopt) << text;
+
+  EXPECT_EQ(leading_number<int>(" \t+12abc"), 12);
+  EXPECT_EQ(leading_number<unsigned>("1Fx", 16), 31u);
+  EXPECT_EQ(leading_number<std::int8_t>("-128"), -128);
+  EXPECT_EQ(leading_number<std::uint8_t>("-1"), 255);
+  EXPECT_EQ(leading_number<std::uint64_t>("18446744073709551615"), UINT64_MAX);
+  for (const char* text : {"", "-", "x1", "+-1", "128", "-129"})
+    EXPECT_EQ(leading_number<std::int8_t>(text), 0) << text;
+}
+
 TEST(SenseData, IsReadInBothFormats) {
   const SenseData fixed{0x02, 0x04, 0x01, {0x80, 0x12, 0x34}};
   EXPECT_EQ(SenseData::parse(fixed.fixed()), fixed);

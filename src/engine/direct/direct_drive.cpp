@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -58,7 +59,7 @@ PelloxDrive::PelloxDrive(std::string_view text, std::string_view slots)
       status(findValue(text, "Status:")),
       assigned(findValue(text, "Assigned:")),
       critical_warning(findValue(text, "SMART Critical Warning:")),
-      slot_count(std::to_string(Extensions::String::toNumber<unsigned>(findValue(slots, "Slot count:")))) {
+      slot_count(std::to_string(leading_number<unsigned>(findValue(slots, "Slot count:")))) {
   model = findValue(text, "Model:");
   serial_number = findValue(text, "Serial:");
   firmware = findValue(text, "Firmware version:");
@@ -90,6 +91,6 @@ std::string PelloxDrive::getDrivedata() const {
 
 std::string PelloxDrive::findValue(std::string_view text, std::string_view key) {
   for (const std::string& line : Extensions::String::split(text, "\n"))
-    if (line.find(key) != line.npos) return Extensions::String::trim(line.substr(line.find(':') + 1));
+    if (line.find(key) != line.npos) return std::string(trimmed(line.substr(line.find(':') + 1)));
   return {};
 }

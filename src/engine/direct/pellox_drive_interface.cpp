@@ -5,6 +5,7 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 
@@ -124,7 +125,7 @@ std::string PelloxDriveInterface::ask(const Words& words) {
 
 unsigned PelloxDriveInterface::number(const std::string& answer, const char* key) {
   const std::string value = PelloxDrive::findValue(answer, key);
-  if (!value.empty() && value[0] >= '0' && value[0] <= '9') return Extensions::String::toNumber<unsigned>(value);
+  if (!value.empty() && value[0] >= '0' && value[0] <= '9') return leading_number<unsigned>(value);
   logger_.printf(logs, "%s was asked for the \"%s\" and didn't tell:\n%s\n", tool_.c_str(), key,
                  excerpt(answer).c_str());
   return 0;

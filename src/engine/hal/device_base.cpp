@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 
 namespace hal {
@@ -21,7 +22,7 @@ std::string printable(const std::string& text) {
 }
 
 std::string indented(const std::string& text, const std::string& indent) {
-  return indent + Extensions::String::replaceAll(Extensions::String::rtrim(text), "\n", "\n" + indent) + "\n";
+  return indent + Extensions::String::replaceAll(trimmed_right(text), "\n", "\n" + indent) + "\n";
 }
 
 Health all_ok(const DeviceBase::Devices& devices) {
@@ -87,7 +88,7 @@ Health DeviceBase::isOk() const {
   if (!interface_) return {false, {}, this};
   const DeviceKind::Family& family = DeviceKind::of(type()).family;
   const std::string status = read(family.status);
-  bool ok = family.healthy.size() == 0 || Extensions::String::trim(status).empty();
+  bool ok = family.healthy.size() == 0 || trimmed(status).empty();
   for (const std::string_view good : family.healthy) ok = ok || status == good;
   return {ok, status, this};
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/runtime/extensions.hpp"
+#include "base/text.hpp"
 
 namespace hal {
 
@@ -18,8 +18,7 @@ bool DeviceBase::DeviceFinder::deviceMatches(const DeviceBase& device) const {
   const auto matches = [&](const auto& matcher) {
     const std::string text = device.getAttr(matcher.first);
     return std::ranges::any_of(matcher.second, [&](const Value& value) {
-      using Extensions::String::toUpper;
-      return value.exact ? text == value.text : toUpper(text) == toUpper(value.text);
+      return value.exact ? text == value.text : upper_case(text) == upper_case(value.text);
     });
   };
   return any_ ? std::ranges::any_of(matchers_, matches) : std::ranges::all_of(matchers_, matches);

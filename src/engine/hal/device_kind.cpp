@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
+#include "base/text.hpp"
 #include "engine/hal/device_base.hpp"
 #include "engine/runtime/extensions.hpp"
 
 namespace hal {
 namespace {
-
-using Extensions::String::trim;
 
 std::string identity(const DeviceBase& device) { return device.getID(); }
 
@@ -18,7 +17,7 @@ std::string or_else(std::string text, const char* otherwise) { return text.empty
 std::string drive_model(const DeviceBase& drive) {
   const std::string model = drive.getAttr(names::ATTR_NAME_DRIVE_MODEL);
   const auto blank = model.find(' ');
-  return blank == model.npos ? model : trim(model.substr(blank));
+  return blank == model.npos ? model : std::string(trimmed(model.substr(blank)));
 }
 
 std::string drive_location(const DeviceBase& drive) {
@@ -46,7 +45,7 @@ std::string download_support(const DeviceBase& drive) {
 
 template <const std::string_view& number>
 std::string hexadecimal(const DeviceBase& device) {
-  const auto value = Extensions::String::toNumber<int>(device.getAttr(number));
+  const auto value = leading_number<int>(device.getAttr(number));
   return Extensions::Number::toHex(static_cast<unsigned>(value));
 }
 
@@ -67,7 +66,7 @@ std::string controller_immediate(const DeviceBase& drive) {
 
 /// Image files name a controller by its subsystem identifier, the device's half first.
 std::string controller_flash_model(const DeviceBase& controller) {
-  const std::string identifier = trim(controller.getAttr(names::ATTR_NAME_SUBSYSTEM_ID_HEX));
+  const std::string identifier(trimmed(controller.getAttr(names::ATTR_NAME_SUBSYSTEM_ID_HEX)));
   return identifier.size() == 8 ? identifier.substr(4) + identifier.substr(0, 4) : identifier;
 }
 
@@ -94,13 +93,15 @@ std::string controller_driver(const DeviceBase& controller) {
 /// The status, and below it what may explain one that isn't good.
 std::string controller_status(const DeviceBase& controller) {
   const std::string status = controller.getAttr(names::ATTR_NAME_STATUS);
-  if (trim(status).empty() || status == names::ATTR_VALUE_STATUS_OK) return status;
+  if (trimmed(status).empty() || status == names::ATTR_VALUE_STATUS_OK) return status;
   return status + "\nState:              " + controller.getAttr(names::ATTR_NAME_CONTROLLER_STATE) +
          "\nCache Status:       " + controller.getAttr(names::ATTR_NAME_CACHE_STATUS) +
          "\nCache State:        " + controller.getAttr(names::ATTR_NAME_CACHE_STATE);
 }
 
-std::string trimmed_controller_status(const DeviceBase& controller) { return trim(controller_status(controller)); }
+std::string trimmed_controller_status(const DeviceBase& controller) {
+  return std::string(trimmed(controller_status(controller)));
+}
 
 std::string indented_controller_status(const DeviceBase& controller) {
   return Extensions::String::replaceAll(controller_status(controller), "\n", "\n\t");

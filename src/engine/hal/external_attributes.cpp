@@ -13,7 +13,6 @@
 #include "base/payloads.hpp"
 #include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
-#include "engine/runtime/extensions.hpp"
 #include "engine/runtime/lab_data.hpp"
 
 namespace hal {
@@ -214,7 +213,7 @@ void Reader::inquiry() {
   if (reply.size() >= standard_size && is_text(vendor)) {
     set(reply, {{names::PhysicalDriveAttrSPCRev, 2, 0, 8}});
     constexpr std::string_view own[] = {"QN", "QNW", "QNV", "ATA", "NVMe", "NVME"};
-    const bool is_own = std::ranges::count(own, Extensions::String::rtrim(vendor.c_str())) != 0;
+    const bool is_own = std::ranges::count(own, trimmed_right(vendor.c_str())) != 0;
     value(names::PhysicalDriveAttrVendor) = is_own ? names::PhysicalDriveAttrVendorValueQN : vendor;
   }
   firmware_revision();
@@ -328,7 +327,7 @@ void Reader::list(const AtaLogs& logs) const {
 std::optional<Bytes> Reader::read_page(const AtaLogs& logs, std::uint8_t address, std::uint16_t page) const {
   const auto listed = [&] {
     const std::string part = cache.getAttribute(id, logs.listed[address / 64]);
-    return Extensions::String::toNumber<std::uint64_t>(part) >> address % 64 & 1;
+    return leading_number<std::uint64_t>(part) >> address % 64 & 1;
   };
   if (address == 0 || listed()) return (hardware.commands().*logs.command)(id, address, page, log_page_size);
   if (log) log->printf("\nRequest for unsupported %s log %02X/%02X dropped\n", logs.name, address, page);

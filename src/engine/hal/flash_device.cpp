@@ -164,9 +164,8 @@ std::vector<std::uint8_t> Disk::write_buffer_modes(FlashType type, ProtocolType 
     }
     if (!by_controller && SystemInterface::isOnline()) slow_ones_too = getAttr(names::PhysicalDriveAttrTFWDL) == "1";
   }
-  using Extensions::String::toNumber;
-  int flags = toNumber<int>(getAttr(names::PhysicalDriveAttrFastWrBufModes));
-  if (slow_ones_too) flags |= toNumber<int>(getAttr(names::PhysicalDriveAttrSuppWrBufModes));
+  int flags = leading_number<int>(getAttr(names::PhysicalDriveAttrFastWrBufModes));
+  if (slow_ones_too) flags |= leading_number<int>(getAttr(names::PhysicalDriveAttrSuppWrBufModes));
   const _WriteBufferModes supported{static_cast<std::uint8_t>(flags)};
   std::vector<std::uint8_t> modes;
   for (const Mode& each : protocol == ProtocolSAS ? sas_modes : protocol == ProtocolNVMe ? nvme_modes : other_modes)

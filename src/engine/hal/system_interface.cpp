@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/text.hpp"
 #include "engine/hal/device_tree_builder.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -20,7 +21,7 @@ std::string variable(const char* name) {
 
 bool plays_manager() { return LabData::hasVar(LabData::SimulatorQuarvelVarName); }
 bool in_update_environment() { return plays_manager() || String::endsWithi(variable("HDU_BOOTENV_SMPJTB"), "yes"); }
-bool started_by_manager() { return plays_manager() || String::toNumber<int>(variable("ZIDOVUD")) >= 1; }
+bool started_by_manager() { return plays_manager() || leading_number<int>(variable("ZIDOVUD")) >= 1; }
 
 }  // namespace
 

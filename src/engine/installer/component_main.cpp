@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/text.hpp"
 #include "engine/installer/installer.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/runtime/debug_tracer.hpp"
@@ -65,7 +66,7 @@ void ComponentMain::print_summary(const Outcome& outcome) {
   if (logger.eventCount(ComponentLogger::flash_failed) + logger.eventCount(ComponentLogger::refused_by_component) != 0)
     report += "\nSee log at " + generateSummaryLogPath(*run_) + " for details";
   if (!report.empty()) report = "\nSummary Messages\n================\n" + report + "\n\n";
-  std::string text = String::trim(outcome.text() + "\n" + outcome->exit_status.sentence);
+  std::string text(trimmed(outcome.text() + "\n" + outcome->exit_status.sentence));
   const std::string path = logger.verboseLog().getPath();
   if (!path.empty() && outcome->exit_status.number >= outcomes::exit_tool_error.number)
     text += "\nEngineering log: " + path;  // to which the sentence refers

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 #include "engine/xml/xml_device_matcher.hpp"
@@ -81,12 +82,12 @@ bool Requirement::satisfy(const FlashDeviceBase& device) const {
   if (name.empty() || model.empty()) return false;
   switch (device.type()) {
     case hal::TypeSep:
-    case hal::TypeKestroArray: return String::toUpper(name) == String::toUpper(model);
+    case hal::TypeKestroArray: return upper_case(name) == upper_case(model);
     case hal::TypeDrive:
     case hal::TypeNonKestroDrive: {
       const hal::DeviceBase* const controller = device.getCtrl();
-      return !type.empty() && String::toUpper(protocol(device)).find(String::toUpper(type)) != std::string::npos &&
-             controller && !hides_its_drives(*controller) && model == name;
+      return !type.empty() && upper_case(protocol(device)).find(upper_case(type)) != std::string::npos && controller &&
+             !hides_its_drives(*controller) && model == name;
     }
     default: return false;
   }
@@ -98,9 +99,9 @@ std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& com
   constexpr std::string_view prefix = "firmware:sd:", path = ComponentXmlHandler::xmlPathToTargetModels;
   for (std::size_t i = 0; root.hasElement(path, i); ++i) {
     const Xml::XmlHandlerElement& element = root.getElement(path, i);
-    std::string type = String::trim(element("sw_key/sw_key_expectedpath"));
+    std::string type(trimmed(element("sw_key/sw_key_expectedpath")));
     if (String::startsWithi(type, prefix)) type.erase(0, prefix.size());
-    requirements.push_back({String::trim(element["sw_key/name"]), type});
+    requirements.push_back({std::string(trimmed(element["sw_key/name"])), type});
   }
   return requirements;
 }
@@ -121,7 +122,7 @@ DeviceFilter SpecFilter() {
             // One that doesn't say is refused as silent when its turn comes, and not as old.
             if (!disk || !disk->isDiskType(Disk::ProtocolSAS) || hidesItsVendor(*disk)) return keep;
             constexpr int spc2 = 4, spc5 = 7;
-            const int revision = String::toNumber<int>(disk->getAttr(names::PhysicalDriveAttrSPCRev), 16);
+            const int revision = leading_number<int>(disk->getAttr(names::PhysicalDriveAttrSPCRev), 16);
             return keep_if(revision >= spc2 && revision <= spc5);
           }};
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "base/text.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -83,7 +84,7 @@ void report_begin(RunContext& run, const Drive& drive) {
 
 template <class Drive>
 void report_end(RunContext& run, const Drive& drive, const Outcome& outcome) {
-  const std::string message = Extensions::String::trim(outcome.text()) + "\n";
+  const std::string message = std::string(trimmed(outcome.text())) + "\n";
   run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), outcome->code,
                     message.c_str());
   run.logger.printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule.c_str(), drive.getDrivedata().c_str(),

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
 #include "engine/installer/tool_error.hpp"
@@ -118,7 +119,7 @@ std::string status(const DeviceBase& device) { return or_dashes(device.isOk().wo
 Table::Row describe(const Ctrl& controller) {
   return {hal::toStr(controller.type()),
           controller.model().substr(0, 19),
-          std::to_string(Extensions::String::toNumber<int>(controller.getAttr(names::ATTR_NAME_SLOT))),
+          std::to_string(leading_number<int>(controller.getAttr(names::ATTR_NAME_SLOT))),
           or_dashes(controller.getAttr(names::ATTR_NAME_CONTROLLER_SERIAL_NUMBER), 20),
           or_dashes(controller.firmware(), 9).substr(0, 9),
           controller.getAttr(names::ATTR_NAME_PCI_BUS),
@@ -154,9 +155,7 @@ Table::Row describe(const FlashDeviceBase& device) {
           location(device),          status(device)};
 }
 
-int number(const DeviceBase& device, std::string_view name) {
-  return Extensions::String::toNumber<int>(device.getAttr(name));
-}
+int number(const DeviceBase& device, std::string_view name) { return leading_number<int>(device.getAttr(name)); }
 
 /// The order in which a person looks for devices: by slot, port, box and bay.
 using Place = std::tuple<int, std::string, int, int, std::string>;

@@ -1,8 +1,8 @@
 // The search for controllers.
 #include <algorithm>
 
+#include "base/text.hpp"
 #include "engine/megaraid/controller.hpp"
-#include "engine/runtime/extensions.hpp"
 
 namespace megaraid {
 namespace {
@@ -22,7 +22,7 @@ constexpr OlderDriver software_raid{software_raid_driver, "/dev/megaraid_swr_ioc
 
 bool is_before_esxi_4() {
   const std::optional<std::string> version = host::machine().system_version();
-  return version && Extensions::String::toNumber<int>(*version) < 4;
+  return version && leading_number<int>(*version) < 4;
 }
 
 std::vector<Megaraid_Adapter> adapters_in(const std::string& entries) {
@@ -30,11 +30,11 @@ std::vector<Megaraid_Adapter> adapters_in(const std::string& entries) {
   for (const std::string& host : host::machine().list_entries(entries)) {
     const std::optional<std::string> text = host::machine().read_entry(entries + "/" + host + "/bus_devfn");
     if (!text) continue;
-    const auto place = Extensions::String::toNumber<std::uint32_t>(*text);
+    const auto place = leading_number<std::uint32_t>(*text);
     adapters.push_back({.bus = static_cast<std::uint8_t>(place >> 16),
                         .device = static_cast<std::uint8_t>(place >> 8),
                         .function = static_cast<std::uint8_t>(place),
-                        .host = Extensions::String::toNumber<std::uint16_t>(host)});
+                        .host = leading_number<std::uint16_t>(host)});
   }
   return adapters;
 }

@@ -1,16 +1,14 @@
-// What the standard library lacks for text, numbers, bytes and containers. Only ASCII letters have two cases.
+// What the engine does with text and lists of it. Blanks, cases and numbers in a text are read by base/text.hpp.
 #pragma once
 
 #include <algorithm>
 #include <cstddef>
-#include <cstdint>
-#include <iterator>
-#include <set>
-#include <span>
 #include <sstream>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/text.hpp"
 
 namespace Extensions {
 
@@ -19,58 +17,30 @@ namespace String {
 /// Cuts the text at each character of the set. An empty text has no pieces; with keepEmpty, "a," has two.
 std::vector<std::string> split(std::string_view text, std::string_view delimiters, bool keepEmpty = false);
 
+/// Inserted text is not searched again.
 std::string replaceAll(std::string_view text, std::string_view from, std::string_view to);
-/// Finds `from` in either case.
-std::string replaceAlli(std::string_view text, std::string_view from, std::string_view to);
-
-std::string toUpper(std::string_view text);
 
 /// The tests that end in i don't look at the case.
 bool startsWithi(std::string_view text, std::string_view prefix);
 bool endsWithi(std::string_view text, std::string_view suffix);
 
-std::string rtrim(std::string_view text);
-std::string trim(std::string_view text);
 std::string times(std::string_view text, std::size_t count);
 
-/// The number that the text begins with, as a stream reads it: "12abc" is 12. 0 when there is none or it doesn't fit.
+/// The names that the flash tasks have for what base/text.hpp does.
+inline std::string trim(std::string_view text) { return std::string(trimmed(text)); }
 template <class Number>
-Number toNumber(std::string_view text, int base = 10) {
-  std::istringstream stream{std::string(text)};
-  if (base == 16) stream >> std::hex;
-  Number number{};
-  return stream >> number ? number : Number{};
+Number toNumber(std::string_view text) {
+  return leading_number<Number>(text);
 }
 
 }  // namespace String
 
 namespace Number {
 
-/// How many digits the number has without its sign.
-int numberDigits(int value, int base);
-
 /// Without prefix or leading zeros.
 std::string toHex(long long value, bool upper = false);
 
-/// Decimal, or upper-case hexadecimal.
-template <class T>
-std::string toStr(T value, int base = 10) {
-  std::ostringstream text;
-  if (base == 16) text << std::hex << std::uppercase;
-  text << value;
-  return text.str();
-}
-
 }  // namespace Number
-
-namespace Data {
-
-/// The bytes as a numbered list, in hexadecimal, octal, binary or decimal. Each line begins with a line feed and the
-/// number of its first byte.
-std::string printBuffer(std::span<const std::uint8_t> data, std::size_t perLine, int base = 16,
-                        std::size_t firstNumber = 0);
-
-}  // namespace Data
 
 namespace Container {
 
@@ -103,16 +73,5 @@ std::vector<std::vector<T>> split(const std::vector<T>& items, std::size_t page_
 }
 
 }  // namespace Vector
-
-namespace Set {
-
-template <class T, class Order>
-std::set<T, Order> difference(const std::set<T, Order>& all, const std::set<T, Order>& without) {
-  std::set<T, Order> left;
-  std::ranges::set_difference(all, without, std::inserter(left, left.end()), Order());
-  return left;
-}
-
-}  // namespace Set
 
 }  // namespace Extensions

@@ -5,6 +5,7 @@
 #include <set>
 #include <string_view>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 
 using namespace Extensions;
@@ -37,7 +38,7 @@ std::optional<Selection> parse(const std::string& answer, std::size_t count) {
   const auto digit = [](char c) { return c >= '0' && c <= '9'; };
   std::string input;
   bool blank = false;
-  for (const char c : String::toUpper(answer)) {
+  for (const char c : upper_case(answer)) {
     if (std::isspace(static_cast<unsigned char>(c))) {
       blank = true;
       continue;
@@ -78,7 +79,7 @@ std::vector<std::size_t> Questioner::userSelectFromMenu(const std::vector<std::s
 bool Questioner::yesOrNo(const std::string& question, std::optional<bool> by_default) {
   const std::string prompt = question + (!by_default ? "(y/n)? " : *by_default ? "(Y/n)? " : "(y/N)? ");
   for (;;) {
-    const std::string answer = String::toUpper(ask(prompt));
+    const std::string answer = upper_case(ask(prompt));
     if (answer == "Y" || answer == "YES") return true;
     if (answer == "N" || answer == "NO") return false;
     if (answer.empty() && by_default) return *by_default;
@@ -87,10 +88,10 @@ bool Questioner::yesOrNo(const std::string& question, std::optional<bool> by_def
 }
 
 void Questioner::print_menu(const std::vector<std::string>& page, std::size_t first_number) {
-  const int width = Number::numberDigits(static_cast<int>(first_number + page.size()), 10) + 2;
+  const std::size_t width = std::to_string(first_number + page.size()).size() + 2;
   for (std::size_t i = 0; i < page.size(); ++i) {
     std::string label = std::to_string(first_number + i) + ")";
-    label.resize(static_cast<std::size_t>(width), ' ');
+    label.resize(width, ' ');
     questions_ << label << page[i] << "\n";
   }
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <string_view>
 
+#include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 
@@ -19,7 +20,7 @@ Records records_of(const std::string& path) {
   Records records;
   char key = 0;
   for (std::size_t at = 0; at + 2 <= digits.size(); at += 2) {
-    const char byte = static_cast<char>(Extensions::String::toNumber<std::uint32_t>(digits.substr(at, 2), 16));
+    const char byte = static_cast<char>(leading_number<std::uint32_t>(digits.substr(at, 2), 16));
     if (key && byte) {
       records[key] += byte;
     } else {

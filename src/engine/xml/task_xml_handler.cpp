@@ -1,6 +1,6 @@
 #include "engine/xml/task_xml_handler.hpp"
 
-#include "engine/runtime/extensions.hpp"
+#include "base/text.hpp"
 
 namespace KestroComponent {
 namespace {
@@ -13,9 +13,7 @@ TaskXmlHandler::TaskXmlHandler() {
   parse("<task><installation><install><install_caps online=\"yes\"/></install></installation></task>");
 }
 
-bool TaskXmlHandler::canRunOnline() const {
-  return Extensions::String::toUpper(root_.getAttributeValue(online)) == "YES";
-}
+bool TaskXmlHandler::canRunOnline() const { return upper_case(root_.getAttributeValue(online)) == "YES"; }
 
 void TaskXmlHandler::check() const {
   if (root_[online].empty()) throw InvalidOrMissingTagException() << "Attribute Value At: " << online;

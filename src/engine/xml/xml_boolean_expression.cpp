@@ -1,11 +1,20 @@
 #include "engine/xml/xml_boolean_expression.hpp"
 
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
-#include "engine/runtime/extensions.hpp"
-
 namespace Xml {
+namespace {
+
+/// The decimal fraction that the text begins with; 0 when there is none.
+long double decimal(const std::string& text) {
+  std::istringstream stream(text);
+  long double number = 0;
+  return stream >> number ? number : 0;
+}
+
+}  // namespace
 
 XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) : expression_(expression) {
   const auto add = [this](const std::string& name, auto is_complete, auto evaluate) {
@@ -39,10 +48,8 @@ XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) 
     });
   };
   const auto compare_numbers = [&](const char* name, auto holds) {
-    using Extensions::String::toNumber;
-    compare(name, [=](const std::string& left, const std::string& right) {
-      return holds(toNumber<long double>(left), toNumber<long double>(right));
-    });
+    compare(name,
+            [=](const std::string& left, const std::string& right) { return holds(decimal(left), decimal(right)); });
   };
   compare("eq", std::equal_to<>());
   compare("ne", std::not_equal_to<>());

@@ -5,7 +5,7 @@
 #include <stop_token>
 #include <utility>
 
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/core/event_delta.hpp"
 
 namespace Core {
@@ -71,7 +71,8 @@ class TreeDeltaSource : public DeviceEventSource {
 
   void RegisterForEvents(const AttributeSource& settings, Device& device,
                          const std::shared_ptr<EventSubscriber>& subscriber) override {
-    const auto asked = Conversion::toNumber<std::uint32_t>(settings.getValueFor(names::ATTR_NAME_POLL_INTERVAL_DELAY));
+    const auto asked = static_cast<std::uint32_t>(
+        leading_number<std::uint64_t>(settings.getValueFor(names::ATTR_NAME_POLL_INTERVAL_DELAY)));
     const auto held = lock_subscribers();
     if (*interval_ == undecided || (asked != 0 && asked < *interval_)) *interval_ = asked;
     if (const auto known = find(device); known != pollers_.end()) {

@@ -2,8 +2,8 @@
 // of them does is in sep_flash.hpp; here stands who is flashed, in which order, and what the controller does meanwhile.
 #include <list>
 
+#include "base/text.hpp"
 #include "storage/command/scsi_commands.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_arguments.hpp"
 #include "storage/flash/flash_choices.hpp"
@@ -155,7 +155,7 @@ Processors chosen(Core::Device& system, const DeviceOperation& operation, Operat
 void sort(Processors& processors, const FlashProductInfo& product) {
   const auto sort_by = [&](std::string_view attribute, auto order) {
     std::ranges::stable_sort(processors, order, [&](const auto& processor) {
-      return Conversion::toNumber<std::uint16_t>(processor->getValueFor(attribute));
+      return leading_number<std::uint16_t>(processor->getValueFor(attribute));
     });
   };
   if (product.byDeviceNumber) return sort_by(ATTR_NAME_DEVICE_NUMBER, std::ranges::less());

@@ -1,8 +1,8 @@
 #include "storage/flash/sep_flash.hpp"
 
+#include "base/text.hpp"
 #include "storage/command/device_command_return.hpp"
 #include "storage/command/firmware_commands.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 
 namespace Operations {
@@ -24,7 +24,7 @@ void SEPFlash::log(const char* step, unsigned mode) const {
   const std::string port =
       place ? either(place->port, place->activePort) : processor_.getValueFor(names::ATTR_NAME_PORT);
   const auto box = place ? either(place->box, place->activeBox)
-                         : Conversion::toNumber<std::uint8_t>(processor_.getValueFor(names::ATTR_NAME_BOX));
+                         : leading_number<std::uint8_t>(processor_.getValueFor(names::ATTR_NAME_BOX));
   Common::DebugLogger::Log(2, "%s (Mode %X) : SEP at %s:%u (%u)", step, mode, port.c_str(), box,
                            processor_.bmicIndex());
 }

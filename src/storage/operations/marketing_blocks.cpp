@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/attribute_names.hpp"
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 
 namespace Operations {
 
@@ -37,10 +37,11 @@ std::uint64_t nominal_blocks(std::uint64_t blocks, std::uint16_t block_size) {
 }  // namespace
 
 std::string marketingBlocksFor(const Core::AttributeSource& drive) {
-  const auto blocks = Conversion::toNumber<std::uint64_t>(drive.getValueFor(names::ATTR_NAME_TOTAL_BLOCKS));
-  const auto block_size = drive.hasAttribute(names::ATTR_NAME_BLOCK_SIZE)
-                              ? Conversion::toNumber<std::uint16_t>(drive.getValueFor(names::ATTR_NAME_BLOCK_SIZE))
-                              : std::uint16_t{512};
+  const auto blocks = leading_number<std::uint64_t>(drive.getValueFor(names::ATTR_NAME_TOTAL_BLOCKS));
+  const auto block_size =
+      drive.hasAttribute(names::ATTR_NAME_BLOCK_SIZE)
+          ? static_cast<std::uint16_t>(leading_number<std::uint64_t>(drive.getValueFor(names::ATTR_NAME_BLOCK_SIZE)))
+          : std::uint16_t{512};
   if (block_size == 0 || !drive.hasAttribute(names::ATTR_NAME_TOTAL_BLOCKS)) return "";
   for (const auto& [actual, nominal] : known_sizes)
     if (actual == blocks) return std::to_string(nominal);

@@ -1,7 +1,7 @@
 #include "storage/operations/pci_location.hpp"
 
 #include "base/attribute_names.hpp"
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 
 namespace Operations {
 
@@ -17,7 +17,7 @@ void publish_pci_location(Core::AttributeSource& adapter, std::string_view locat
   if (location.size() != 10) return;
   for (const auto& [attribute, offset, length] : parts) {
     const std::string_view part = location.substr(offset, length);
-    const auto number = Conversion::xtoi(part);
+    const auto number = number_in<std::uint32_t>(part, 16);
     if (number && part.find_first_not_of('F') != part.npos) adapter.Publish(attribute, *number);
   }
 }

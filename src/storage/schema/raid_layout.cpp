@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/schema/array_controller.hpp"
 
@@ -72,7 +72,7 @@ RaidLayout layoutOf(const LogicalDrive& drive) {
   const auto array = std::dynamic_pointer_cast<Array>(drive.pParent());
   return {.level = drive.getValueFor(ATTR_NAME_RAID),
           .drives = array ? static_cast<unsigned>(array->drives().data.size()) : 0,
-          .parityGroups = Conversion::toNumber<std::uint16_t>(drive.getValueFor(ATTR_NAME_PARITY_GROUP_COUNT))};
+          .parityGroups = leading_number<std::uint16_t>(drive.getValueFor(ATTR_NAME_PARITY_GROUP_COUNT))};
 }
 
 bool isDriveCountValidFor(const RaidLayout& layout) {
@@ -106,7 +106,7 @@ bool EnoughMemoryToTransform(LogicalDrive& drive, const RaidLayout& layout, std:
   const auto controller = Core::findUp<ArrayController>(drive);
   if (!controller) return false;
   const std::uint64_t memory = controller->support.transformationMemorySize,
-                      stripe = Conversion::toNumber<std::uint64_t>(drive.getValueFor(ATTR_NAME_STRIPE_SIZE_KB)),
+                      stripe = leading_number<std::uint64_t>(drive.getValueFor(ATTR_NAME_STRIPE_SIZE_KB)),
                       multiplier = CalcTransformationStripeMultiplier(layout);
   if (newStripeSizeKB == 0 || newStripeSizeKB == stripe) return stripe * multiplier <= memory;
   const std::uint64_t before = std::max<std::uint64_t>(stripe * CalcTransformationStripeMultiplier(layoutOf(drive)), 1),
@@ -118,8 +118,7 @@ std::uint16_t maxStripeAlignment(Core::Device& device) {
   const auto controller = Core::findUp<ArrayController>(device);
   std::uint16_t largest = 0;
   for (const std::string_view attribute : {ATTR_NAME_RAID_45_STRIPE_SIZE, ATTR_NAME_RAID_6_STRIPE_SIZE})
-    if (controller)
-      largest = std::max(largest, Conversion::toNumber<std::uint16_t>(controller->getValueFor(attribute)));
+    if (controller) largest = std::max(largest, leading_number<std::uint16_t>(controller->getValueFor(attribute)));
   return largest != 0 ? largest : 512;
 }
 

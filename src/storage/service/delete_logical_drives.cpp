@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.hpp"
 #include "host/watch.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
@@ -19,7 +20,7 @@ using Schema::ArrayController;
 using Schema::LogicalDrive;
 
 std::uint64_t offset_of(const LogicalDrive& drive) {
-  return Conversion::toNumber<std::uint64_t>(drive.getValueFor(ATTR_NAME_DATA_OFFSET));
+  return leading_number<std::uint64_t>(drive.getValueFor(ATTR_NAME_DATA_OFFSET));
 }
 
 bool is_cached(const LogicalDrive& drive) {

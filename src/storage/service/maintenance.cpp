@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/schema/drive_table.hpp"
 
 namespace Operations {
@@ -49,8 +49,9 @@ OperationReturn blinkDevices(BMICDevice& device, const Schema::DriveMap& drives,
   if ((has_many || extended != 0) && !Schema::holdsTable(told, extended, units))
     return OperationReturn(names::ATTR_VALUE_STATUS_FAILURE);
 
-  const std::uint32_t duration =
-      10 * Conversion::toNumber<std::uint32_t>(operation.getArgValue(names::ATTR_NAME_BLINK_INTERVAL)) + 1;
+  const std::uint32_t duration = 10 * static_cast<std::uint32_t>(leading_number<std::uint64_t>(
+                                          operation.getArgValue(names::ATTR_NAME_BLINK_INTERVAL))) +
+                                 1;
   const bool concatenates = operation.getArgValue(names::ATTR_NAME_CONCATENATE) == names::ATTR_VALUE_CONCATENATE_TRUE;
   const bool only_stops = duration == stop && (concatenates || told->dwDuration > longest);
 

@@ -1,7 +1,7 @@
 #include "storage/service/partition_tables.hpp"
 
+#include "base/text.hpp"
 #include "storage/command/controller_command.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/common/synchronization.hpp"
 
 namespace Schema {
@@ -14,7 +14,7 @@ using Block = std::vector<std::uint8_t>;
 Block read(LogicalDrive& drive, std::uint64_t lba) {
   constexpr std::uint16_t usual = 512;
   const std::string& told = drive.getValueFor(names::ATTR_NAME_BLOCK_SIZE);
-  const std::uint16_t size = told.empty() ? usual : Conversion::toNumber<std::uint16_t>(told);
+  const std::uint16_t size = told.empty() ? usual : leading_number<std::uint16_t>(told);
   Block block(size);
   if (size < usual || !LogicalIOCommand(false, block, size, lba)(drive)) block.clear();
   return block;

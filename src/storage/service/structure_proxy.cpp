@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 
 namespace {
@@ -21,7 +22,7 @@ class HexTypeProxy : public TypeProxy {
       text.remove_prefix(number.size());
       if (number.size() > 1 && (number[1] == 'x' || number[1] == 'X')) number.remove_prefix(2);
       const std::size_t digits = number.size() % 2 == 0 ? 2 : 1;  // "A" is 0A, and of "1234" the first two count
-      if (const auto value = Conversion::xtoi(number.substr(0, digits))) byte = static_cast<std::uint8_t>(*value);
+      if (const auto value = number_in<std::uint8_t>(number.substr(0, digits), 16)) byte = *value;
     }
   }
 };

@@ -27,7 +27,7 @@ std::optional<PciDevice> pciDevice(const std::string& board) {
   using Common::DebugLogger;
   constexpr std::string_view drivers[] = {"aacraid", "qnka", "qnvka", "qndka"};
   constexpr std::size_t needed = 49;
-  const auto wanted = Conversion::xtoi(board);
+  const auto wanted = number_in<std::uint32_t>(board, 16);
   std::istringstream list(host::machine().read_entry("/proc/bus/pci/devices").value_or(""));
   for (std::string line; std::getline(list, line);) {
     const bool served = std::ranges::any_of(drivers, [&](auto driver) { return line.find(driver) != line.npos; });

@@ -5,7 +5,6 @@
 #include "base/driver_record.hpp"
 #include "base/sis_driver.hpp"
 #include "base/text.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/adapter_entry.hpp"
 #include "storage/system/open_device_node.hpp"
@@ -41,7 +40,8 @@ std::string address_of_virtual_processor() {
     };
     const auto channel = name.find(':'), target = name.find(':', channel + 1);
     if (!tells("type", "13") || !tells("model", "Kestro Adapter") || target == name.npos) continue;
-    const auto number = Conversion::toNumber<std::uint8_t>(std::string_view(name).substr(channel + 1));
+    const auto number =
+        static_cast<std::uint8_t>(leading_number<std::uint64_t>(std::string_view(name).substr(channel + 1)));
     const std::string address = "SCSI:" + std::to_string(number == 0 ? 0 : number - 1) + name.substr(target);
     log("Found virtual SEP with Address: " + address);
     return address;

@@ -4,7 +4,6 @@
 
 #include "base/checksum.hpp"
 #include "base/text.hpp"
-#include "storage/common/conversion.hpp"
 #include "storage/core/capability_mask.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/pci_location.hpp"
@@ -25,7 +24,7 @@ using Core::SysMod::PropertyTable;
 
 /// Empty, so that it isn't published, when the text isn't a number.
 std::string decimal(std::string_view hexadecimal) {
-  const auto number = Conversion::xtoi(hexadecimal);
+  const auto number = number_in<std::uint32_t>(hexadecimal, 16);
   return number ? std::to_string(*number) : "";
 }
 
@@ -126,8 +125,8 @@ std::shared_ptr<Core::Device> failed(std::string_view status, std::string_view p
 
 /// Empty for an adapter that isn't to be found.
 std::string_view name_of(const PropertyTable& adapter) {
-  const auto device = Conversion::xtoi(adapter[DeviceField::pci_id]);
-  const auto board = Conversion::xtoi(adapter[DeviceField::board_id]);
+  const auto device = number_in<std::uint32_t>(adapter[DeviceField::pci_id], 16);
+  const auto board = number_in<std::uint32_t>(adapter[DeviceField::board_id], 16);
   if (!device || !board) return {};
   std::string_view name;
   if (const Schema::ControllerModel* const model = Schema::controllerModel(*device, *board))

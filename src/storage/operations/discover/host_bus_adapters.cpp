@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/pci_location.hpp"
@@ -34,7 +35,7 @@ std::string_view kind_of(const PropertyTable& fields) {
 
 void publish_identifier(Core::AttributeSource& adapter, std::string_view decimal, std::string_view hexadecimal,
                         const std::string& identifier) {
-  const std::uint32_t number = Conversion::xtoi(identifier).value_or(0);
+  const std::uint32_t number = number_in<std::uint32_t>(identifier, 16).value_or(0);
   adapter.Publish(decimal, number);
   adapter.Publish(hexadecimal, Conversion::hexToString(number));
 }

@@ -1,5 +1,5 @@
 // Whether the machine boots from the controller. Its firmware knows, not the controller.
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/system/boot_records.hpp"
 #include "storage/system/firmware_variables.hpp"
@@ -23,8 +23,8 @@ void read_boot_status(Schema::ArrayController& controller) {
                                                       names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_VOSKEL))
     slot.remove_suffix(1);  // a letter, as in "0b"
   const auto boots = Core::SysMod::BootUtils::IsBootController(
-      Conversion::toNumber<std::uint8_t>(slot),
-      Conversion::toNumber<std::uint32_t>(controller.getValueFor(names::ATTR_NAME_SUBSYSTEM_ID)));
+      static_cast<std::uint8_t>(leading_number<std::uint64_t>(slot)),
+      leading_number<std::uint32_t>(controller.getValueFor(names::ATTR_NAME_SUBSYSTEM_ID)));
   controller.Clear(names::ATTR_NAME_IS_BOOT_CONTROLLER);
   if (boots) controller.PublishFlag(names::ATTR_NAME_IS_BOOT_CONTROLLER, *boots);
 }

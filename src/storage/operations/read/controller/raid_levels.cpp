@@ -1,7 +1,7 @@
 // Which logical drives a RAID controller makes: their RAID levels, and for each the sizes of a stripe.
 #include <algorithm>
 
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
@@ -70,7 +70,7 @@ Core::Capability getRaidCapability(Core::Device& device) {
   if (!controller || !controller->support.isKestroArrayMode) return root;
 
   const auto told = [&](std::string_view attribute) {
-    return Conversion::toNumber<std::uint16_t>(controller->getValueFor(attribute));
+    return leading_number<std::uint16_t>(controller->getValueFor(attribute));
   };
   const auto least = [&](std::string_view attribute) -> std::uint16_t {
     const bool is_told =

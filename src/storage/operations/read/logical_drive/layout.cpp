@@ -1,5 +1,5 @@
 // How large a logical drive is, and how its data lies on its drives.
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/operations/drive_extent.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
 #include "storage/schema/raid_layout.hpp"
@@ -7,8 +7,6 @@
 namespace Operations {
 
 namespace {
-
-using Conversion::toNumber;
 
 constexpr auto useable_blocks = [](const Configuration& c) {
   return blocks_in(c.dwBlocksOnVolume, c.qwBigBlocksInLogicalDrive);
@@ -41,7 +39,7 @@ void publishSizeInfo(Schema::LogicalDrive& drive, const Configuration& configura
 
   const auto array = Core::findUp<Schema::Array>(drive);
   const auto of_array = [&](std::string_view attribute) {
-    return array ? toNumber<std::uint64_t>(array->getValueFor(attribute)) : 0;
+    return array ? leading_number<std::uint64_t>(array->getValueFor(attribute)) : 0;
   };
   const std::uint64_t alignment = of_array(names::ATTR_NAME_ALIGNMENT_SIZE),
                       start = of_array(names::ATTR_NAME_PHYSICAL_DRIVE_BLOCK_SIZE) * offset;
@@ -59,7 +57,7 @@ void publishStripeInfo(Schema::LogicalDrive& drive, const Configuration& configu
   const bool is_cache = Core::bit<&Configuration::bKVTScratchPadLogicalDriveProperty, 2>(configuration);
   if (!controller || is_cache) return;
   const auto memory_kb =
-      toNumber<std::uint64_t>(controller->getValueFor(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE_KB));
+      leading_number<std::uint64_t>(controller->getValueFor(names::ATTR_NAME_TRANSFORMATION_CACHE_SIZE_KB));
   if (memory_kb != 0)
     drive.PublishFlag(names::ATTR_NAME_STRIPE_SIZE_TOO_LARGE_FOR_TRANSFORM,
                       memory_kb < Schema::CalcTransformationStripeMultiplier(layout) * strip_kb(configuration));

@@ -1,5 +1,5 @@
 // How a logical drive is, and its drives with it. The engine flashes them only while it is OK.
-#include "storage/common/conversion.hpp"
+#include "base/text.hpp"
 #include "storage/operations/drive_extent.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
 #include "storage/schema/drive_map.hpp"
@@ -104,7 +104,7 @@ void mark_rebuilt_drives(Schema::LogicalDrive& drive, const Reply<Status>& statu
 }
 
 std::uint64_t number_of(const Schema::LogicalDrive& drive, std::string_view attribute) {
-  return Conversion::toNumber<std::uint64_t>(drive.getValueFor(attribute));
+  return leading_number<std::uint64_t>(drive.getValueFor(attribute));
 }
 
 Core::AttributeSource progress_of(const Schema::LogicalDrive& drive, const Reply<Status>& status) {
