@@ -1,4 +1,5 @@
-// Text as devices and drivers send it: in fields of fixed width, filled up with blanks or NULs.
+// Text as devices and drivers send it, in fields of fixed width filled up with blanks or NULs; and what all parts do
+// with text: trim it, change its case, read a number from it.
 #pragma once
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 
 #include <future>
 
+#include "engine/hal/attribute_cache.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/hal/storage_api_extension.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "simulator/kestro_array.hpp"
 #include "storage/schema/mod_root.hpp"

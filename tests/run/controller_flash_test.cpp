@@ -4,8 +4,8 @@
 #include <sstream>
 
 #include "engine/flash/host_flash_task.hpp"
+#include "engine/hal/attribute_cache.hpp"
 #include "engine/hal/open_storage.hpp"
-#include "engine/hal/storage_api_extension.hpp"
 #include "engine/installer/run_files.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/support/impatient.hpp"

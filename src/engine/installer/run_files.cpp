@@ -6,8 +6,8 @@
 #include <string_view>
 #include <system_error>
 
+#include "engine/hal/attribute_cache.hpp"
 #include "engine/hal/open_storage.hpp"
-#include "engine/hal/storage_api_extension.hpp"
 #include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"

@@ -1,4 +1,4 @@
-// The one place that makes frames.
+// Sends the commands of controller.hpp, each in a frame for the controller's firmware. Nobody else makes frames.
 #include <algorithm>
 #include <cstring>
 

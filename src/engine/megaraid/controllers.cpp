@@ -1,4 +1,4 @@
-// The search for controllers.
+// Finds the MegaRAID controllers, whichever driver they have.
 #include <algorithm>
 
 #include "base/text.hpp"

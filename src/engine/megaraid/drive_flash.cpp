@@ -1,3 +1,4 @@
+// Flashes a drive behind a MegaRAID controller.
 #include <algorithm>
 #include <cstdio>
 #include <span>

@@ -27,7 +27,7 @@ class RuntimeExceptionBase : public std::exception, public PrintableInterface {
   std::string getMessage() const { return buildMessage(false); }
   /// The text with the place in front.
   std::string toStr() const override { return buildMessage(true); }
-  /// "src/engine/hal/device.cpp:12".
+  /// "src/engine/hal/device_base.cpp:12".
   std::string where() const;
 
   RuntimeExceptionBase(const RuntimeExceptionBase& other);

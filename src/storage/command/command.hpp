@@ -100,7 +100,7 @@ class RequestHolder {
   T request_;
 };
 
-/// The reply may come from the command cache and be kept there, unless the caller says otherwise.
+/// The reply may come from the memory of system/command_gate.hpp and be kept there, unless the caller says otherwise.
 class CacheSettings {
  public:
   /// Keeps the reply out of the cache.

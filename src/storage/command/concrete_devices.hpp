@@ -1,9 +1,9 @@
 // The roads to one device of the machine. A device of the tree inherits those that lead to it; each knows the device by
-// its handle and sends through the command cache.
+// its handle and sends through the gate that all commands pass.
 #pragma once
 
 #include "storage/command/command.hpp"
-#include "storage/system/command_cache.hpp"
+#include "storage/system/command_gate.hpp"
 #include "storage/system/send_command.hpp"
 
 class ConcreteSCSIDevice : public SCSIDevice {

@@ -1,5 +1,5 @@
-// What the storage library may do at all: one set of switches for the process. An operation changes them
-// (operations/settings/capability_mask.cpp); a run leaves them as they start.
+// What the storage library may do at all: one set of switches for the process. A run leaves them as they stand here.
+// Others change them by the operation in service/set_capability_mask.cpp, and it has some on which nothing depends yet.
 #pragma once
 
 namespace Interface::StorageMod {
@@ -23,7 +23,7 @@ struct GlobalCapabilityMaskClass {
   static inline bool m_KestroCacheSupport = true;
   static inline bool m_KestroPathSupport = true;
   static inline bool m_SanitizeSupport = true;
-  /// Sanitizes a drive by its own commands when its controller can't.
+  /// Where a controller can't sanitize its drives, they are asked themselves, and sanitized by commands of their own.
   static inline bool m_DirectAccessSanitizeSupport = true;
   static inline bool m_DevelopmentMockInterfaceSupport = false;
   static inline bool m_SSDKestroPathDefault = true;

@@ -1,3 +1,4 @@
+// How the tree of devices is brought up to date with the hardware: what Device::Refresh and Device::Reenumerate do.
 #include <atomic>
 #include <utility>
 

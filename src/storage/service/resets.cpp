@@ -1,4 +1,5 @@
-// Makes a controller or an enclosure processor run firmware that it has already.
+// Makes a controller or an enclosure processor run firmware that it has already, as an operation of its own. The reset
+// that ends a processor's flash is in flash/sep_flash.hpp.
 #include <algorithm>
 #include <limits>
 

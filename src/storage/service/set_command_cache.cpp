@@ -1,8 +1,8 @@
-// Switches the memory of what controllers answered: on the root for the library, on a controller for itself.
-#include "storage/system/command_cache.hpp"
-
+// Switches the memory of what controllers answered (system/command_gate.hpp): on the root for the library, on a
+// controller for itself.
 #include "storage/operations/operation.hpp"
 #include "storage/schema/mod_root.hpp"
+#include "storage/system/command_gate.hpp"
 
 namespace Operations {
 

@@ -1,5 +1,6 @@
-// The trace of the commands that are sent: a line before each, and one that says how it ended. Whoever reads the log
-// relies on the lines to the character. They cost nothing while no stream is registered with the log.
+// The trace of SCSI and BMIC commands in the storage library's log: a line before each, and one that says how it ended.
+// An ATA command leaves the trace of the SCSI command that carries it; other commands leave none. No run shows the
+// lines: a stream has to be registered for their level, and without one they cost next to nothing.
 #pragma once
 
 #include <array>
@@ -18,11 +19,12 @@ void EndLogBMICCommand(bool ok, const Interface::SysMod::Command::BMICRequest& r
 void BeginLogSCSICommand(const Interface::SysMod::Command::SCSIRequest& request);
 void EndLogSCSICommand(bool ok, const Interface::SysMod::Command::SCSIRequest& request);
 
-/// For commands that go through a controller's own pass-through.
+/// For SCSI and BMIC commands that go through the device node of an array controller.
 void BeginLogPTSCSICommand(const Interface::SysMod::Command::SCSIRequest& request);
 void EndLogPTSCSICommand(bool ok, const Interface::SysMod::Command::SCSIRequest& request);
 
-/// For commands to a SAS address behind a host bus adapter.
+/// For SCSI commands that go as CSMI frames: to a SAS address behind a host bus adapter, or to a device behind an array
+/// controller.
 void BeginLogPTCSMICommand(std::uint8_t phy, const std::array<std::uint8_t, 8>& sasAddress,
                            const Interface::SysMod::Command::SCSIRequest& request);
 void EndLogPTCSMICommand(bool ok, const Interface::SysMod::Command::SCSIRequest& request);

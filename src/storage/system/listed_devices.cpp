@@ -1,6 +1,6 @@
 #include "storage/system/listed_devices.hpp"
 
-#include "storage/system/command_cache.hpp"
+#include "storage/system/command_gate.hpp"
 
 namespace Core::SysMod {
 

@@ -10,7 +10,7 @@
 #include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/adapter_entry.hpp"
-#include "storage/system/command_cache.hpp"
+#include "storage/system/command_gate.hpp"
 #include "storage/system/open_device_node.hpp"
 #include "storage/system/scsi_command_handler.hpp"
 #include "storage/system/sis_adapters.hpp"

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/hal/attribute_cache.hpp"
 #include "engine/hal/command/ata_commands.hpp"
 #include "engine/hal/flash_device.hpp"
-#include "engine/hal/storage_api_extension.hpp"
 #include "tests/support/hardware.hpp"
 
 namespace {

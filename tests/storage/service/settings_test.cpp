@@ -8,7 +8,7 @@
 #include "storage/core/device_operation.hpp"
 #include "storage/operations/settings/bus_rescan.hpp"
 #include "storage/schema/mod_root.hpp"
-#include "storage/system/command_cache.hpp"
+#include "storage/system/command_gate.hpp"
 #include "tests/support/machine.hpp"
 
 namespace {

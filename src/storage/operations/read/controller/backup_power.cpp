@@ -1,4 +1,5 @@
-// What keeps the cache of a RAID controller alive when the power fails.
+// How a RAID controller saves its cache when the power fails: whether there is power for that, and what became of the
+// backups.
 #include <bit>
 
 #include "storage/operations/read/controller/publishers.hpp"

@@ -1,4 +1,5 @@
-// Whether the cache of a RAID controller works, why not, and what its batteries are like.
+// Whether the cache of a RAID controller works, why not, and how many of its batteries are charged or have failed. How
+// warm they are belongs to subsystem.cpp.
 #include <algorithm>
 #include <bit>
 

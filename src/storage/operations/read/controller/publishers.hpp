@@ -6,7 +6,7 @@
 
 namespace Operations {
 
-// What the controller is (identity.cpp), with what the machine knows of it (subsystem.cpp).
+// What the controller is (identity.cpp), with its place in the machine and its temperatures (subsystem.cpp).
 void publishModelInfo(Schema::ArrayController& controller);
 void publishFirmwareVersion(const ControllerReplies& replies);
 void publishIdentifyInfo(const ControllerReplies& replies);

@@ -1,4 +1,5 @@
-// What a RAID controller is in its machine: serial numbers, ports, temperatures.
+// What a RAID controller is in its machine: serial numbers, ports, and how warm it is, with its cache module and the
+// battery or capacitor that backs its cache.
 #include <algorithm>
 
 #include "storage/common/conversion.hpp"

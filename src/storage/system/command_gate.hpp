@@ -1,7 +1,8 @@
-// The gate through which every command of the storage library passes on its way to a device. Behind it stands a memory
-// of what controllers, and the devices behind them, answered to SCSI and BMIC commands. It is off unless an operation
-// switches it on; off, the gate only forwards. A command that may change a device makes its controller's replies
-// forgotten. Any thread may send commands.
+// The gate through which the commands to devices pass on their way to send_command.hpp. It tells whoever watches the
+// thread which device it waits for, takes the time, and can remember what controllers, and the devices behind them,
+// answered to SCSI and BMIC commands. No run switches this memory on. While it is on, a command that may change a
+// device makes its controller's replies forgotten. Only the reset of a controller, and what is asked while adapters and
+// what hangs on them are looked for, go past the gate. Any thread may send commands.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// The engine's memory of its devices. It stands in front of the storage hardware, asks it for an attribute once, and
-// also knows attributes that the storage library lacks, which it reads from the devices' own replies.
+// The cache of the devices' attributes. It stands in front of the storage hardware and asks it for an attribute once.
+// Those that the storage library lacks come from external_attributes.hpp, and are remembered, too.
 #pragma once
 
 #include <cstddef>

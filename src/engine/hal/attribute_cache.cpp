@@ -1,4 +1,4 @@
-#include "engine/hal/storage_api_extension.hpp"
+#include "engine/hal/attribute_cache.hpp"
 
 #include <algorithm>
 #include <utility>

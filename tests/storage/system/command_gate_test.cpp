@@ -1,4 +1,4 @@
-#include "storage/system/command_cache.hpp"
+#include "storage/system/command_gate.hpp"
 
 #include <gtest/gtest.h>
 

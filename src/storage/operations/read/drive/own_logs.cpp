@@ -1,4 +1,5 @@
-// Reads the logs that a solid-state drive keeps of itself. They tell more than its controller does.
+// Reads the logs that a solid-state drive keeps of itself: the log pages of a SAS drive, such as 2Fh, and the logs of a
+// SATA drive. They tell more than its controller does. What stands where in a page is in command/scsi_commands.hpp.
 #include <algorithm>
 #include <bitset>
 #include <cstdio>
