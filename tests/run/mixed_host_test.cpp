@@ -2,7 +2,9 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
+#include "engine/runtime/signals.hpp"
 #include "simulator/scsi_device.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -77,7 +79,10 @@ TEST_F(MixedHost, FinishesTheDriveInWorkWhenTheRunIsInterruptedAndNamesTheOthers
   constexpr int last = 3;
   int flashes = 0;
   machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
-    if (simulator::bmic(0x36)(passage) && ++flashes == last) kill(getpid(), SIGINT);
+    if (simulator::bmic(0x36)(passage) && ++flashes == last) {
+      kill(getpid(), SIGINT);
+      while (!StopSignals::last()) std::this_thread::yield();  // it arrives at another thread, which may be asleep
+    }
     return false;
   });
   EXPECT_EQ(run({"--silent"}), 5) << output;

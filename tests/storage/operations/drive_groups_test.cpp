@@ -87,7 +87,7 @@ TEST(DriveGroups, AreNoneWhereTheControllerDoesNotTellThemAll) {
   EXPECT_EQ(groups("10adm", 3, nothing), Found(3, {{0, 1, 2}}));
   EXPECT_EQ(groups("10adm", 4, nothing), Found(0, {{0, 1, 2, 3}}));
   EXPECT_EQ(groups("10adm", 3, [](Pairs& p) { std::ranges::fill(p.pwPairedDrive, 96); }), Found(0, {{0, 1, 2}}));
-  EXPECT_EQ(groups("50", 2, [](Pairs& p) { p.pwPairedDrive[0] = 0x0101, p.pwPairedDrive[1] = 1; }), Found(0, {{0, 1}}))
+  EXPECT_EQ(groups("50", 4, [](Pairs& p) { p.pwPairedDrive[0] = 0x0100; }), Found(0, {{0, 1, 2, 3}}))
       << "only the low byte is the group's number";
 
   const Machine machine{"controller", drives(2), "logical-drive raid=1 drives=1-2"};
