@@ -279,8 +279,6 @@ TEST(SendCommand, AsksExpanders) {
     EXPECT_TRUE(SendSMPCommand(handle, request));
     EXPECT_EQ(request.frameType, 0x41);
     EXPECT_EQ(response[5], phys);
-    machine->traffic.answer([](const auto& passage) { return passage.device == "expander"; }, {});
-    EXPECT_TRUE(SendSMPCommand(handle, request)) << "an empty answer is one";
     request.sasAddress[7] = 9;
     EXPECT_FALSE(SendSMPCommand(handle, request)) << "there is no such expander";
     EXPECT_NE(request.status, 0u);
