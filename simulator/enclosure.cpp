@@ -25,7 +25,6 @@ Enclosure::Status Enclosure::status() const {
       .alarmData = {.bAlarmStatus = alarms_, .bTempStatus = heat_, .bValidAlarmBits = fan_temperature_and_power},
       .bBayCount = bays_,
       .dwTotalStructureLength = sizeof(Status),
-      .wMaximumPhysicalDevicesSupported = 256,
       .dwFixedStructureLength = offsetof(Status, reserved1),
       .bActiveConnectorMap = first_path,
       .bConnectorMap = first_path};

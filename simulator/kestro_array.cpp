@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "base/text.hpp"
+#include "simulator/drive_sets.hpp"
 #include "simulator/external_controller.hpp"
 #include "simulator/sas_frame.hpp"
 #include "simulator/scsi_device.hpp"
@@ -81,6 +82,7 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
       serial_(declaration.serial()),
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
       firmware_(declaration, "5.00", 32),
+      max_drives_(declaration.choose<std::uint16_t>("max-drives", {{"256", 256}, {"128", few_drives}})),
       lists_logical_drives_(declaration.get("driver", "") == "aacraid" ? 0xC4 : 0xC2) {
   auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
   identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
@@ -99,10 +101,11 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
     payload::MAINTENANCE_OPERATION fixed;
     std::uint8_t of_drives[256];
   };
-  tells<Lights>(0x17).fixed = {.wOffsetToExtendedMaintenanceFlags = offsetof(Lights, of_drives),
-                               .wMaximumPhysicalDevicesSupported = sizeof(Lights::of_drives),
-                               .dwTotalStructureLength = sizeof(Lights),
-                               .dwFixedStructureLength = offsetof(Lights, of_drives)};
+  if (max_drives_ > few_drives)
+    tells<Lights>(0x17).fixed = {.wOffsetToExtendedMaintenanceFlags = offsetof(Lights, of_drives),
+                                 .wMaximumPhysicalDevicesSupported = sizeof(Lights::of_drives),
+                                 .dwTotalStructureLength = sizeof(Lights),
+                                 .dwFixedStructureLength = offsetof(Lights, of_drives)};
 
   constexpr payload::SENSOR sensors[] = {{.dwCurrentValue = 45, .bLocation = 1, .dwMaximumValue = 60},
                                          {.dwCurrentValue = 25, .bLocation = 0, .dwMaximumValue = 30}};
@@ -162,17 +165,30 @@ void KestroArray::attach(Device& device) {
     for (std::size_t number = 0; number < attached_.size(); ++number)
       if (is_drive(kind_of(*attached_[number])) && is_disk(*attached_[number]))
         drives.push_back({attached_[number], static_cast<std::uint16_t>(number)});
-    logical->set_up(static_cast<std::uint16_t>(logical_drives_.size()), drives, logical_drives_);
+    if (logical_drives_.size() == max_logical_drives())
+      throw std::invalid_argument("the controller makes " + std::to_string(max_logical_drives()) +
+                                  " logical drives at most: declare the others behind another one");
+    logical->set_up(static_cast<std::uint16_t>(logical_drives_.size()), drives, logical_drives_, max_drives_);
     logical_drives_.push_back(logical);
     return;
   }
+  if (attached_.size() == max_drives_)
+    throw std::invalid_argument("the controller has numbers for " + std::to_string(max_drives_) +
+                                " devices: declare the others behind another one");
+  places_.push_back(place_for(device));
   Adapter::attach(device);
-  Place place{enclosures_.empty() ? nullptr : enclosures_.back(), device.bay()};
-  if (place.bay == 0) do
-      ++place.bay;
-    while (std::ranges::count(places_, place) != 0);
-  places_.push_back(place);
   if (status_of(device).dwDriveFeatureFlags != 0) tell_of_self_encryption();
+}
+
+KestroArray::Place KestroArray::place_for(const Device& device) const {
+  constexpr std::uint8_t last_bay = 0xFF;
+  Place place{enclosures_.empty() ? nullptr : enclosures_.back(), device.bay()};
+  if (place.bay != 0) return place;
+  do
+    if (place.bay++ == last_bay)
+      throw std::invalid_argument("no bay is left for it, since there are 255: declare another enclosure above it");
+  while (std::ranges::count(places_, place) != 0);
+  return place;
 }
 
 /// Only controllers that describe themselves by feature pages know such drives.
@@ -315,20 +331,22 @@ Answer KestroArray::identify_controller() {
   put(data.sPendingFirmwareVersion, pending);
   put(data.sVendorID, vendor);
   put(data.sProductID, model_);
-  data.wMaximumPhysicalDevicesSupported = 256;
-  data.wOffsetToExtendedDrivePresentMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1);
-  constexpr std::size_t no_disks = 32;  // where their set begins, behind that of all drives
-  data.wOffsetToExtendedNonDiskMap = offsetof(payload::IDENTIFY_CONTROLLER, reserved1) + no_disks;
-  for (std::size_t number = 0; number < std::min<std::size_t>(attached_.size(), 256); ++number) {
+  data.wMaximumPhysicalDevicesSupported = max_drives_;
+  using Identify = payload::IDENTIFY_CONTROLLER;
+  constexpr std::size_t behind = offsetof(Identify, reserved1);
+  const auto present = room_for_drives(max_drives_, data, &Identify::pbBigDrivePresentMap,
+                                       &Identify::wOffsetToExtendedDrivePresentMap, behind);
+  const auto no_disks = room_for_drives(max_drives_, data, &Identify::pbBigNonDiskMap,
+                                        &Identify::wOffsetToExtendedNonDiskMap, behind + max_drives_ / 8u);
+  for (std::size_t number = 0; number < attached_.size(); ++number) {
     if (!is_drive(kind_of(*attached_[number]))) continue;
-    const auto bit = static_cast<std::uint8_t>(1 << number % 8);
-    data.reserved1[number / 8] |= bit;
-    if (!is_disk(*attached_[number])) data.reserved1[no_disks + number / 8] |= bit;
+    insert(present, number);
+    if (!is_disk(*attached_[number])) insert(no_disks, number);
   }
   data.bEnclosureCount += static_cast<std::uint8_t>(enclosures_.size());
   data.bConfiguredLogicalDrives +=
       static_cast<std::uint8_t>(std::ranges::count(logical_drives_, false, &LogicalDrive::is_deleted));
-  data.wMaximumLogicalDevicesSupported = 64;
+  data.wMaximumLogicalDevicesSupported = max_logical_drives();
   data.dwTotalStructureLength = sizeof data;
   data.wPCIVendorID = pci_.vendor;
   data.wPCIDeviceID = pci_.device;
@@ -377,19 +395,26 @@ Answer KestroArray::inquire_specially(std::size_t number) const {
 Answer KestroArray::sense_bus_parameters(std::size_t index) const {
   constexpr std::uint8_t reached_by_scsi = 3;
   if (index >= enclosures_.size()) return {Bytes(sizeof(Enclosure::Status))};
-  Enclosure::Status status = enclosures_[index]->status();
-  status.wOffsetToExtendedInstalledDriveMap = offsetof(Enclosure::Status, reserved1);
-  status.wOffsetToExtendedBusMap = status.wOffsetToExtendedInstalledDriveMap;
+  using Status = Enclosure::Status;
+  Status status = enclosures_[index]->status();
+  status.wMaximumPhysicalDevicesSupported = max_drives_;
+  const auto room = [&](auto field, auto offset) {
+    return room_for_drives(max_drives_, status, field, offset, offsetof(Status, reserved1));
+  };
+  const auto installed = room(&Status::pbBigInstalledDriveMap, &Status::wOffsetToExtendedInstalledDriveMap),
+             on_bus = room(&Status::pbBigBusMap, &Status::wOffsetToExtendedBusMap);
   for (std::size_t number = 0; number < places_.size(); ++number) {
     if (places_[number].enclosure != enclosures_[index]) continue;
     const std::uint8_t kind = kind_of(*attached_[number]);
-    if (kind == an_expander && status.bExpanderCount < std::size(status.wExpanderDeviceNumbers))
+    if (kind == an_expander && status.bExpanderCount < std::size(status.wExpanderDeviceNumbers)) {
       status.wExpanderDeviceNumbers[status.bExpanderCount++] = static_cast<std::uint16_t>(number);
-    else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers)) {
+    } else if (kind == a_processor && status.bSEPCount < std::size(status.wSEPDeviceNumbers)) {
       status.bSEPDeviceTypes[status.bSEPCount] = reached_by_scsi;
       status.wSEPDeviceNumbers[status.bSEPCount++] = static_cast<std::uint16_t>(number);
-    } else if (is_drive(kind))
-      status.reserved1[number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
+    } else if (is_drive(kind)) {
+      insert(installed, number);
+      insert(on_bus, number);
+    }
   }
   if (enclosures_[index]->tells) enclosures_[index]->tells(status);
   return {bytes_of(status)};
@@ -397,18 +422,18 @@ Answer KestroArray::sense_bus_parameters(std::size_t index) const {
 
 Answer KestroArray::sense_erase_progress() const {
   payload::ERASE_STATE state{.wOffsetToPhysicalDriveEraseState = offsetof(payload::ERASE_STATE, reserved),
-                             .wMaximumPhysicalDevicesSupported = 256,
+                             .wMaximumPhysicalDevicesSupported = max_drives_,
                              .dwTotalStructureLength = sizeof state,
                              .dwFixedStructureLength = offsetof(payload::ERASE_STATE, reserved)};
   constexpr std::size_t logical = 512;  // where their words begin, behind those of the drives
   state.wOffsetToLogicalDriveEraseState = offsetof(payload::ERASE_STATE, reserved) + logical;
-  state.wMaximumLogicalDevicesSupported = 64;
-  const auto put_words = [&](std::size_t place, std::size_t most, const auto& devices) {
-    for (std::size_t number = 0; number < std::min(devices.size(), most); ++number)
+  state.wMaximumLogicalDevicesSupported = max_logical_drives();
+  const auto put_words = [&](std::size_t place, const auto& devices) {
+    for (std::size_t number = 0; number < devices.size(); ++number)
       std::ranges::copy(bytes_of(le16{devices[number]->erase_word()}), &state.reserved[place + 2 * number]);
   };
-  put_words(0, 256, attached_);
-  put_words(logical, 64, logical_drives_);
+  put_words(0, attached_);
+  put_words(logical, logical_drives_);
   return {bytes_of(state)};
 }
 

@@ -58,6 +58,15 @@ class KestroArray : public Adapter {
   const Firmware& firmware() const { return firmware_; }
 
  private:
+  struct Place {
+    const Enclosure* enclosure;  ///< null for a device that sits in none
+    std::uint8_t bay;
+
+    bool operator==(const Place&) const = default;
+  };
+
+  /// The declared bay, or the next free one.
+  Place place_for(const Device& device) const;
   void add_connector(const std::string& connector);
   void set_up_ways_to_drives();
   Answer bmic(const Command& command);
@@ -66,6 +75,7 @@ class KestroArray : public Adapter {
   Answer change(const Command& command);
   Answer transfer_blocks(const Command& command);
   LogicalDrive* logical_drive(std::size_t number) const;
+  std::uint16_t max_logical_drives() const { return max_drives_ / 4; }
   Answer identify_controller();
   Answer identify_physical_drive(std::size_t number);
   Answer inquire_specially(std::size_t number) const;
@@ -81,13 +91,6 @@ class KestroArray : public Adapter {
   void tell_of_self_encryption();
   Answer pass_on(const Command& command);
 
-  struct Place {
-    const Enclosure* enclosure;  ///< null for a device that sits in none
-    std::uint8_t bay;
-
-    bool operator==(const Place&) const = default;
-  };
-
   std::vector<std::string> connectors_;
   std::vector<const Enclosure*> enclosures_;
   std::vector<Place> places_;  ///< of the attached devices
@@ -96,6 +99,7 @@ class KestroArray : public Adapter {
   std::string serial_;
   PciIdentity pci_;
   Firmware firmware_;
+  const std::uint16_t max_drives_;     ///< with all else behind the controller that has a number
   std::uint8_t lists_logical_drives_;  ///< the opcode: those behind the aacraid driver have another
   bool hands_drives_on_ = false;       ///< to the host, and makes no arrays of them
   DrivePackages packages_;

@@ -6,6 +6,7 @@
 
 #include "base/text.hpp"
 #include "simulator/devices.hpp"
+#include "simulator/drive_sets.hpp"
 
 namespace simulator {
 
@@ -43,13 +44,15 @@ std::vector<LogicalDrive::Member> chosen(const std::string& numbers, const std::
   return members;
 }
 
-/// Puts a set of drives behind the payload's own fields, and says where.
+void insert_all(std::span<std::uint8_t> set, const std::vector<LogicalDrive::Member>& drives) {
+  for (const auto& [drive, number] : drives) insert(set, number);
+}
+
+/// Controllers for few drives don't say how long their replies about logical drives are.
 template <class Payload>
-void put_set(Payload& reply, le16 Payload::*offset, std::size_t place,
-             const std::vector<LogicalDrive::Member>& drives) {
-  reply.*offset = static_cast<std::uint16_t>(place);
-  for (const auto& [drive, number] : drives)
-    reinterpret_cast<std::uint8_t*>(&reply)[place + number / 8] |= static_cast<std::uint8_t>(1 << number % 8);
+void leave_out_lengths(Payload& reply) {
+  reply.dwTotalStructureLength = reply.dwFixedStructureLength = 0;
+  reply.wMaximumPhysicalDevicesSupported = 0;
 }
 
 }  // namespace
@@ -100,9 +103,14 @@ LogicalDrive::LogicalDrive(Declaration& declaration)
       name_(declaration.get("name", "")) {}
 
 void LogicalDrive::set_up(std::uint16_t number, const std::vector<Member>& drives,
-                          const std::vector<LogicalDrive*>& earlier) {
+                          const std::vector<LogicalDrive*>& earlier, std::uint16_t max_drives) {
   number_ = number;
+  max_drives_ = max_drives;
   data_ = chosen(declaration_.get("drives", "1"), drives);
+  const unsigned least = level_.copies * level_.groups * (level_.parity + 1u);
+  if (data_.size() < least)
+    throw std::invalid_argument("raid=" + declaration_.get("raid", "0") +
+                                " needs more drives: at least as many as drives=1-" + std::to_string(least) + " names");
   spares_ = chosen(declaration_.get("spares", ""), drives);
   for (const LogicalDrive* const other : earlier)
     if (std::ranges::any_of(data_, [&](const Member& mine) {
@@ -165,11 +173,16 @@ Configuration LogicalDrive::configuration() const {
                       .dwDataOffset = start_,
                       .dwBlocksPerDrive = length,
                       .dwTotalStructureLength = sizeof reply,
-                      .wMaximumPhysicalDevicesSupported = 256,
+                      .wMaximumPhysicalDevicesSupported = max_drives_,
                       .dwFixedStructureLength = data};
   reply.dwBlocksOnVolume = static_cast<std::uint32_t>(reply.qwBigBlocksInLogicalDrive);
-  put_set(reply, &Configuration::wOffsetToExtendedDriveAssignmentMap, data, data_);
-  put_set(reply, &Configuration::wOffsetToExtendedSpareAssignmentMap, spares, spares_);
+  insert_all(room_for_drives(max_drives_, reply, &Configuration::pbBigDriveAssignmentMap,
+                             &Configuration::wOffsetToExtendedDriveAssignmentMap, data),
+             data_);
+  insert_all(room_for_drives(max_drives_, reply, &Configuration::pbBigSpareAssignmentMap,
+                             &Configuration::wOffsetToExtendedSpareAssignmentMap, spares),
+             spares_);
+  if (max_drives_ <= few_drives) leave_out_lengths(reply);
   Status unread{};
   if (tells) tells(reply, unread);
   return reply;
@@ -177,32 +190,42 @@ Configuration LogicalDrive::configuration() const {
 
 Status LogicalDrive::status() const {
   if (is_deleted()) return {};
-  constexpr std::uint8_t elsewhere = 0xFF;  // the number of a drive, in a longer field
+  constexpr std::uint8_t none = 0xFF;  // or its number stands in the longer field
   constexpr std::size_t lost = offsetof(Status, reserved1), replaced = lost + set_size, active = replaced + set_size,
                         in_place_of = active + set_size;
   Status reply{.bUnitStatus = state(),
-               .bBigDriveRebuilding = elsewhere,
+               .bBigDriveRebuilding = none,
                .wExtendedDriveRebuilding = 0xFFFF,
-               .wMaximumPhysicalDevicesSupported = 256,
+               .wMaximumPhysicalDevicesSupported = max_drives_,
                .dwTotalStructureLength = sizeof reply,
                .dwFixedStructureLength = lost};
+  const bool has_few = max_drives_ <= few_drives;
+  const auto room = [&](auto field, auto offset, std::size_t place) {
+    return room_for_drives(max_drives_, reply, field, offset, place);
+  };
   std::vector<Member> missing, taking_over;
   std::ranges::copy_if(data_, std::back_inserter(missing), has_failed);
-  reply.wOffsetToExtendedSpareToReplaceMap = static_cast<std::uint16_t>(in_place_of);
+  const auto stands_for =
+      room(&Status::pbBigSpareToReplaceMap, &Status::wOffsetToExtendedSpareToReplaceMap, in_place_of);
   for (const Member& spare : spares_) {
     if (has_failed(spare) || taking_over.size() == missing.size()) continue;
-    const std::size_t entry = in_place_of + 2u * spare.number;
-    std::ranges::copy(bytes_of(le16{missing[taking_over.size()].number}),
-                      &reinterpret_cast<std::uint8_t*>(&reply)[entry]);
+    const Bytes lost_drive = bytes_of(le16{missing[taking_over.size()].number});
+    const std::size_t width = has_few ? 1 : 2;
+    std::copy_n(lost_drive.begin(), width, &stands_for[width * spare.number]);
     taking_over.push_back(spare);
   }
-  put_set(reply, &Status::wOffsetToExtendedDriveFailureMap, lost, missing);
-  put_set(reply, &Status::wOffsetToExtendedActiveSpareMap, active, taking_over);
+  insert_all(room(&Status::pbBigDriveFailureMap, &Status::wOffsetToExtendedDriveFailureMap, lost), missing);
+  insert_all(room(&Status::pbBigActiveSpareMap, &Status::wOffsetToExtendedActiveSpareMap, active), taking_over);
   if (reply.bUnitStatus == rebuilding) {
-    const std::vector<Member> rebuilt{taking_over.empty() ? data_.back() : taking_over.front()};
-    put_set(reply, &Status::wOffsetToExtendedReplacementDriveMap, replaced, rebuilt);
-    reply.wExtendedDriveRebuilding = rebuilt.front().number;
+    const Member& rebuilt = taking_over.empty() ? data_.back() : taking_over.front();
+    insert(room(&Status::pbBigReplacementDriveMap, &Status::wOffsetToExtendedReplacementDriveMap, replaced),
+           rebuilt.number);
+    if (has_few)
+      reply.bBigDriveRebuilding = static_cast<std::uint8_t>(rebuilt.number);
+    else
+      reply.wExtendedDriveRebuilding = rebuilt.number;
   }
+  if (has_few) leave_out_lengths(reply);
   reply.dwBlocksLeftToRecover = length / 100 * (100 - percent_);
   Configuration unread{};
   if (tells) tells(unread, reply);
@@ -220,12 +243,11 @@ payload::IDENTIFY_LOGICAL_DRIVE LogicalDrive::identity() const {
 /// The partner of each drive, or the group that it belongs to.
 payload::MIRROR_DRIVE_PAIR_INFO LogicalDrive::pairs() const {
   payload::MIRROR_DRIVE_PAIR_INFO reply{.dwTotalStructureLength = sizeof reply};
-  const std::size_t half = data_.size() / 2;
+  const std::size_t half = data_.size() / 2, group = level_.copies == 3 ? 3 : data_.size() / level_.groups;
   for (std::size_t i = 0; i < data_.size(); ++i)
     if (data_[i].number < std::size(reply.pwPairedDrive))
-      reply.pwPairedDrive[data_[i].number] = level_.copies == 2
-                                                 ? data_[i < half ? i + half : i - half].number
-                                                 : static_cast<std::uint16_t>(level_.copies == 3 ? i / 3 : i / half);
+      reply.pwPairedDrive[data_[i].number] =
+          level_.copies == 2 ? data_[i < half ? i + half : i - half].number : static_cast<std::uint16_t>(i / group);
   return reply;
 }
 

@@ -18,8 +18,9 @@ class LogicalDrive : public Device {
     std::uint16_t number;
   };
   /// Takes its drives out of the controller's, which its line counts from 1, and its place behind the earlier logical
-  /// drives.
-  void set_up(std::uint16_t number, const std::vector<Member>& drives, const std::vector<LogicalDrive*>& earlier);
+  /// drives. Throws std::invalid_argument when it can't be made of them.
+  void set_up(std::uint16_t number, const std::vector<Member>& drives, const std::vector<LogicalDrive*>& earlier,
+              std::uint16_t max_drives);
 
   Answer execute(const Command& command) override;
   Blocks blocks;
@@ -50,8 +51,8 @@ class LogicalDrive : public Device {
   const Level level_;
   const std::uint8_t declared_state_, percent_;
   const std::string name_;
-  std::uint16_t number_ = 0;
-  std::uint32_t start_ = 0;  ///< on each of its drives, in blocks
+  std::uint16_t number_ = 0, max_drives_ = 0;  ///< the second of its controller
+  std::uint32_t start_ = 0;                    ///< on each of its drives, in blocks
   std::vector<Member> data_, spares_;
 };
 

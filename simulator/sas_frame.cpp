@@ -1,7 +1,6 @@
 #include "simulator/sas_frame.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 namespace simulator {
 
@@ -38,9 +37,10 @@ void put_answer(const Answer& answer, Csmi_SmpFrame& frame) {
     frame.connectionStatus = no_destination;
     return;
   }
+  const std::size_t room = sizeof frame - offsetof(Csmi_SmpFrame, responseType);
   frame.responseLength = static_cast<std::uint32_t>(answer.data.size());
-  std::memcpy(reinterpret_cast<std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, responseType), answer.data.data(),
-              std::min(answer.data.size(), sizeof frame - offsetof(Csmi_SmpFrame, responseType)));
+  std::copy_n(answer.data.begin(), std::min(answer.data.size(), room),
+              reinterpret_cast<std::uint8_t*>(&frame) + offsetof(Csmi_SmpFrame, responseType));
 }
 
 }  // namespace simulator

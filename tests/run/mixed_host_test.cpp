@@ -2,7 +2,9 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
+#include "engine/runtime/signals.hpp"
 #include "simulator/scsi_device.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -73,11 +75,48 @@ TEST_F(MixedHost, EndsEachDriveAsItShould) {
   EXPECT_EQ(run({"--silent"}), 3) << "some have newer ones" << output;
 }
 
+/// Their replies have another form.
+TEST_F(MixedHost, IsTheSameToARunBehindControllersForFewDrives) {
+  constexpr const char* arrays_that_lost_a_drive = R"(
+    enclosure
+    sas-drive state=failed
+    sas-drive
+    sas-drive
+    sas-drive
+    logical-drive raid=5 drives=25-27 spares=28 name=REBUILDING
+    sas-drive
+    sas-drive state=failed
+    logical-drive raid=1 drives=29-30 name=DEGRADED
+    tape-drive
+    enclosure-processor)";
+  const auto tell_all = [&](const std::string& limit) {
+    const Machine host{"controller driver=aacraid drive-firmware=at-once " + limit,
+                       drives(),
+                       arrays_that_lost_a_drive,
+                       "controller " + limit,
+                       drives(),
+                       arrays_that_lost_a_drive};
+    std::string all = inventory();
+    for (const std::string& drive : discovery()) all += drive + "\n";
+    EXPECT_EQ(run({"--silent"}), 1) << output;
+    all += output;
+    host->reboot();
+    return all + inventory();
+  };
+  const std::string all = tell_all("max-drives=256");
+  for (const char* text : {"REBUILDING", "INTERIM_RECOVERY", "TAPE6", "CAGE8", "SA02"})
+    EXPECT_NE(all.find(text), std::string::npos) << text << all;
+  EXPECT_EQ(tell_all("max-drives=128"), all);
+}
+
 TEST_F(MixedHost, FinishesTheDriveInWorkWhenTheRunIsInterruptedAndNamesTheOthers) {
   constexpr int last = 3;
   int flashes = 0;
   machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
-    if (simulator::bmic(0x36)(passage) && ++flashes == last) kill(getpid(), SIGINT);
+    if (simulator::bmic(0x36)(passage) && ++flashes == last) {
+      kill(getpid(), SIGINT);
+      while (!StopSignals::last()) std::this_thread::yield();  // it arrives at another thread, which may be asleep
+    }
     return false;
   });
   EXPECT_EQ(run({"--silent"}), 5) << output;

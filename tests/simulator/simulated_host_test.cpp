@@ -44,6 +44,11 @@ TEST_F(HostFile, KeepsWhatDevicesLearn) {
 }
 
 TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
+  const auto drives = [](int count) {
+    std::string lines;
+    for (int i = 0; i < count; ++i) lines += "\nsas-drive";
+    return lines;
+  };
   const std::pair<std::string, std::string> lines[] = {
       {"controler", "there is no kind of device called 'controler'"},
       {"controller frimware=1", "'controller' has no setting 'frimware'"},
@@ -53,6 +58,12 @@ TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
       {"controller model=\"A", "a quotation mark is not closed"},
       {"sas-drive", "'sas-drive' needs a controller above it"},
       {"sas-drive on=expander", "the host has no device 'expander'"},
+      {"controller\nenclosure" + drives(256), "no bay is left for it"},
+      {"controller\nenclosure" + drives(255) + "\nenclosure" + drives(2), "the controller has numbers for 256 devices"},
+      {"controller max-drives=128" + drives(129), "the controller has numbers for 128 devices"},
+      {"controller\nsas-drive\nlogical-drive drives=",
+       "raid=0 needs more drives: at least as many as drives=1-1 names"},
+      {"controller" + drives(3) + "\nlogical-drive raid=50 drives=1-3", "raid=50 needs more drives"},
   };
   for (const auto& [line, reason] : lines) {
     write("# one\n" + line + "\n");
@@ -60,7 +71,8 @@ TEST_F(HostFile, IsRefusedWithTheLineThatIsWrong) {
       const Machine machine(path_);
       ADD_FAILURE() << line << " was taken";
     } catch (const std::runtime_error& error) {
-      EXPECT_NE(std::string(error.what()).find("line 2: " + reason), std::string::npos) << error.what();
+      const std::string last = "line " + std::to_string(2 + std::ranges::count(line, '\n'));
+      EXPECT_NE(std::string(error.what()).find(last + ": " + reason), std::string::npos) << error.what();
     }
   }
 }
@@ -101,6 +113,14 @@ TEST(SimulatedHost, HasHealthyDevicesThatTellWhoTheyAre) {
 
   const simulator::Passage last{"sata-drive", {identify.begin(), identify.end()}, 0, 512, 30};
   EXPECT_EQ(machine->traffic.log().back(), last);
+}
+
+TEST(SimulatedHost, TellsOfALogicalDriveWithASingleDriveThatItIsOneGroup) {
+  const Machine machine{"controller", "sas-drive", "logical-drive"};
+  using Pairs = payload::MIRROR_DRIVE_PAIR_INFO;
+  const Reply<Pairs> pairs(controller::receive(controller::sense_block(0x5D, sizeof(Pairs)), sizeof(Pairs)).data);
+  EXPECT_EQ(pairs->dwTotalStructureLength, sizeof(Pairs));
+  EXPECT_EQ(pairs->pwPairedDrive[0], 0);
 }
 
 TEST(SimulatedHost, LetsTimePassAtOnce) {

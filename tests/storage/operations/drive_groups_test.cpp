@@ -87,7 +87,7 @@ TEST(DriveGroups, AreNoneWhereTheControllerDoesNotTellThemAll) {
   EXPECT_EQ(groups("10adm", 3, nothing), Found(3, {{0, 1, 2}}));
   EXPECT_EQ(groups("10adm", 4, nothing), Found(0, {{0, 1, 2, 3}}));
   EXPECT_EQ(groups("10adm", 3, [](Pairs& p) { std::ranges::fill(p.pwPairedDrive, 96); }), Found(0, {{0, 1, 2}}));
-  EXPECT_EQ(groups("50", 2, [](Pairs& p) { p.pwPairedDrive[0] = 0x0101, p.pwPairedDrive[1] = 1; }), Found(0, {{0, 1}}))
+  EXPECT_EQ(groups("50", 4, [](Pairs& p) { p.pwPairedDrive[0] = 0x0100; }), Found(0, {{0, 1, 2, 3}}))
       << "only the low byte is the group's number";
 
   const Machine machine{"controller", drives(2), "logical-drive raid=1 drives=1-2"};
@@ -96,20 +96,23 @@ TEST(DriveGroups, AreNoneWhereTheControllerDoesNotTellThemAll) {
 }
 
 TEST(ActiveSpare, IsLinkedWithTheDriveThatItStandsInFor) {
-  const Machine machine{"controller", drives(2) + "sas-drive state=failed\n" + drives(3),
-                        "logical-drive raid=5 drives=1-3 spares=\"4 5\"\nlogical-drive drives=6 spares=4"};
-  const auto root = read(machine);
-  const auto links = [&] {
-    Groups found;
-    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root))
-      found.push_back(associated(*drive, ASSOCIATION_ACTIVE_SPARE));
-    return found;
-  };
-  EXPECT_EQ(links(), (Groups{{}, {}, {3}, {2}, {}, {}}));
-  const auto status = simulator::bmic(drive_status);
-  machine->traffic.disturb(simulator::Fault::cut_short, status, 1000);
-  root->Reenumerate();
-  EXPECT_EQ(links(), Groups(6));
+  for (const std::string limit : {"256", "128"}) {
+    SCOPED_TRACE(limit);
+    const Machine machine{"controller max-drives=" + limit, drives(2) + "sas-drive state=failed\n" + drives(3),
+                          "logical-drive raid=5 drives=1-3 spares=\"4 5\"\nlogical-drive drives=6 spares=4"};
+    const auto root = read(machine);
+    const auto links = [&] {
+      Groups found;
+      for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root))
+        found.push_back(associated(*drive, ASSOCIATION_ACTIVE_SPARE));
+      return found;
+    };
+    EXPECT_EQ(links(), (Groups{{}, {}, {3}, {2}, {}, {}}));
+    const auto status = simulator::bmic(drive_status);
+    machine->traffic.disturb(simulator::Fault::cut_short, status, 1000);
+    root->Reenumerate();
+    EXPECT_EQ(links(), Groups(6));
+  }
 }
 
 }  // namespace

@@ -42,6 +42,9 @@ TEST(CsmiCommandHandler, AsksAnAdapterForItselfAndItsPhys) {
     EXPECT_EQ(discover.returned[0], result);
     EXPECT_EQ(response[11], protocols);
   }
+  machine->traffic.answer(simulator::any_command(), {});
+  EXPECT_EQ(CSMICommandHandler::SendCSMISMPPassthruCommand(node, discover), 0);
+  EXPECT_EQ(discover.frameType, 0) << "the answer was empty";
 
   OpenDeviceNode missing = OpenDeviceNode::at("/dev/mpt2ctl:1");
   EXPECT_FALSE(missing.isOpen());
