@@ -22,10 +22,9 @@ if ! "${enter[@]}" / true; then
 fi
 
 # A package for the simulated host has more to do than one that finds no device.
+cp sample/controller/* "$host/package"
 cp -r "$host/package" "$host/simulated"
 cp "$1/simulated/esxi_flash.so" "$host/simulated"
-cp sample/controller/* "$host/package"
-cp sample/controller/* "$host/simulated"
 mkdir "$host/tmp"
 
 run() {  # run PACKAGE STATUS TEXT [WORD...]: the status that it has to end with, and what its log has to tell

@@ -1,6 +1,6 @@
-// Lets what was built here run on a host with an old C library. Its program and its library ask for version 2.17 at
-// most: what only moved into another part of the C library since then is asked for by its old version, and what an old
-// one lacks is made of what it has.
+// Lets a package run on a host with an old C library. With this file, its program and its library ask for version 2.17
+// at most: what only moved within the C library since then is asked for by its old version, and what an old one lacks
+// is made of what it has.
 #include <dlfcn.h>
 #include <link.h>
 #include <pthread.h>
@@ -17,33 +17,24 @@
 #include <span>
 
 // A hidden function of the same name jumps to the old one.
-#define MOVED(name)                        \
-  asm(".symver old_" #name ", " #name      \
-      "@GLIBC_2.2.5\n"                     \
-      ".pushsection .text\n"               \
-      ".globl " #name "\n.hidden " #name   \
-      "\n"                                 \
-      ".type " #name ", @function\n" #name \
-      ":\n"                                \
-      "jmp *old_" #name                    \
-      "@GOTPCREL(%rip)\n"                  \
-      ".size " #name ", . - " #name "\n.popsection\n");
+asm(R"(
+  .macro moved names:vararg
+  .irp name, \names
+  .symver old_\name, \name@GLIBC_2.2.5
+  .globl \name
+  .hidden \name
+  .type \name, @function
+\name:
+  jmp *old_\name@GOTPCREL(%rip)
+  .endr
+  .endm
 
-MOVED(pthread_create)
-MOVED(pthread_join)
-MOVED(pthread_detach)
-MOVED(pthread_once)
-MOVED(pthread_key_create)
-MOVED(pthread_key_delete)
-MOVED(pthread_getspecific)
-MOVED(pthread_setspecific)
-MOVED(pthread_mutex_trylock)
-MOVED(pthread_sigmask)
-MOVED(__pthread_key_create)
-MOVED(dlopen)
-MOVED(dlsym)
-MOVED(dlclose)
-MOVED(dlerror)
+  .pushsection .text
+  moved pthread_create, pthread_join, pthread_detach, pthread_once, pthread_mutex_trylock, pthread_sigmask
+  moved pthread_key_create, __pthread_key_create, pthread_key_delete, pthread_getspecific, pthread_setspecific
+  moved dlopen, dlsym, dlclose, dlerror
+  .popsection
+)");
 
 #define HIDDEN __attribute__((visibility("hidden")))
 
@@ -78,7 +69,8 @@ HIDDEN int fstat64(int file, struct stat64* record) noexcept { return __fxstat64
 
 // Waits with a time limit. An old C library measures them by the clock that the condition was made with, and that of a
 // std::condition_variable would be the wall clock: when that is set back by an hour, a wait of a second takes an hour.
-// So all of them are made with the steady clock, by which the engine waits (CMakeLists.txt has the linker see to it).
+// So all of them are made with the steady clock: CMakeLists.txt has the linker call this constructor. The engine waits
+// by no other, which tests/layout.sh checks.
 asm(".symver old_condattr_setclock, pthread_condattr_setclock@GLIBC_2.3.3");
 int old_condattr_setclock(pthread_condattr_t*, clockid_t);
 asm(".symver old_cond_timedwait, pthread_cond_timedwait@GLIBC_2.3.2");
