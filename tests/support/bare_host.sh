@@ -5,4 +5,6 @@ trap 'rm -r "$host"' EXIT
 cmake --install "$1" --prefix "$host/package" > "$host/installed"
 mkdir "$host/lib"
 ln -s lib "$host/lib64"
-for file in ld-linux-x86-64.so.2 libc.so.6; do cp "$(g++ -print-file-name=$file)" "$host/lib"; done
+for file in ld-linux-x86-64.so.2 libc.so.6 libpthread.so.0 libdl.so.2; do
+  cp "$(g++ -print-file-name=$file)" "$host/lib"
+done

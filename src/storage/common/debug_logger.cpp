@@ -1,12 +1,11 @@
 #include "storage/common/debug_logger.hpp"
 
-#include <safe_str_lib.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cctype>
 #include <cstdarg>
 #include <cstdio>
+#include <iterator>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -30,8 +29,9 @@ std::atomic<int> wanted = 0;                      // the masks of all streams
 std::atomic<bool> paused = false;
 
 void log_formatted(int level, const char* format, std::va_list arguments) {
-  char text[2048] = {};
-  const bool fits = vsprintf_s(text, sizeof text, format, arguments) >= 0;
+  char text[2048];
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  const bool fits = length >= 0 && length < std::ssize(text);
   DebugLogger::LogMessage(level, fits ? text : format);
 }
 
