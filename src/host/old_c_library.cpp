@@ -113,6 +113,7 @@ HIDDEN int _dl_find_object(void* address, dl_find_object* object) noexcept {
   const auto look = [](dl_phdr_info* file, size_t, void* result) {
     auto& found = *static_cast<dl_find_object*>(result);
     const auto wanted = reinterpret_cast<std::uintptr_t>(found.dlfo_map_start);
+    found.dlfo_eh_frame = nullptr;
     bool is_here = false;
     for (const ElfW(Phdr) & part : std::span(file->dlpi_phdr, file->dlpi_phnum)) {
       const std::uintptr_t start = file->dlpi_addr + part.p_vaddr;
