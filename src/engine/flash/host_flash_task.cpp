@@ -68,11 +68,12 @@ Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   if (auto* const processor = dynamic_cast<SEP*>(&device)) return tryFlash(*processor);
   auto* const controller = dynamic_cast<Ctrl*>(&device);
   if (!controller) return Outcome(InternalError) << name_of(device) << " is not a flashable Ctrl or SEP device";
-  return controller->isType(hal::TypeKestroArray) ? tryKestroCtrlFlash(*controller) : Outcome();
+  if (controller->isType(hal::TypeKestroArray)) return tryKestroCtrlFlash(*controller);
+  return Outcome(InternalError) << "Flash did not report any status";
 }
 
-Outcome HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  const Outcome refusal = FlashTask::checkDevice(device);
+OutcomeOr<MayBeFlashed> HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  const auto refusal = FlashTask::checkDevice(device);
   return refusal ? refusal : check_relatives(device);
 }
 
