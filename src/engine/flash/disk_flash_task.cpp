@@ -123,16 +123,6 @@ bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
          (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
 }
 
-Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
-  const ConstBytes image = getFirmwareImageFor(disk);
-  logger().printf(logs, "Start Flashing NVMe Drive...\n");
-  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image);
-  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
-  if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
-  return DeferredFlashSuccess;
-}
-
 hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk);
