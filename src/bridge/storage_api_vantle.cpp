@@ -39,6 +39,34 @@ std::shared_ptr<Core::Device> start_library() {
   return Core::DeviceFactory::pRoot();
 }
 
+/// Why an operation failed, in lines: which device, which step, and all that came back.
+std::string describe(const Core::OperationReturn& result) {
+  struct Meaning {
+    std::string_view code;
+    const char* text;
+  };
+  constexpr Meaning meanings[] = {{"36", "Invalid Field in CDB"},
+                                  {"38", "Invalid ROM image"},
+                                  {"44", "Internal enclosure error"},
+                                  {"68", "Hardware component not found"}};
+  std::vector<Core::OperationReturn> results = result.results();
+  if (results.empty()) results.push_back(result);
+  std::string lines;
+  for (const Core::OperationReturn& each : results) {
+    const bool knows_command = each.hasAttribute(names::ATTR_NAME_COMMAND_NAME);
+    lines += "   " + each.getValueFor(names::ATTR_NAME_UNIQUE_ID) + ": " +
+             each.getValueFor(knows_command ? names::ATTR_NAME_COMMAND_NAME : names::ATTR_NAME_OPERATION_NAME) +
+             " ended with " + each.getValueFor(names::ATTR_NAME_STATUS) + "\n";
+    for (const auto& [name, value] : each.attributes()) {
+      lines += "   " + name + " = " + value.toString() + "\n";
+      const auto meaning = std::ranges::find(meanings, value.toString(), &Meaning::code);
+      if (name == names::ATTR_NAME_SCSI_ASC && meaning != std::end(meanings))
+        lines += std::string("      ") + meaning->text + ".\n";
+    }
+  }
+  return lines;
+}
+
 }  // namespace
 
 std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
@@ -144,29 +172,7 @@ void StorageApiVantle::log_result(const Core::OperationReturn& result, const std
   if (!result) log_failure(result);
 }
 
-void StorageApiVantle::log_failure(const Core::OperationReturn& result) const {
-  struct Meaning {
-    std::string_view code;
-    const char* text;
-  };
-  constexpr Meaning meanings[] = {{"36", "Invalid Field in CDB"},
-                                  {"38", "Invalid ROM image"},
-                                  {"44", "Internal enclosure error"},
-                                  {"68", "Hardware component not found"}};
-  std::vector<Core::OperationReturn> results = result.results();
-  if (results.empty()) results.push_back(result);
-  for (const Core::OperationReturn& each : results) {
-    const bool knows_command = each.hasAttribute(names::ATTR_NAME_COMMAND_NAME);
-    log("   %s: %s ended with %s\n", each.getValueFor(names::ATTR_NAME_UNIQUE_ID).c_str(),
-        each.getValueFor(knows_command ? names::ATTR_NAME_COMMAND_NAME : names::ATTR_NAME_OPERATION_NAME).c_str(),
-        each.getValueFor(names::ATTR_NAME_STATUS).c_str());
-    for (const auto& [name, value] : each.attributes()) {
-      log("   %s = %s\n", name.c_str(), value.toString().c_str());
-      const auto meaning = std::ranges::find(meanings, value.toString(), &Meaning::code);
-      if (name == names::ATTR_NAME_SCSI_ASC && meaning != std::end(meanings)) log("      %s.\n", meaning->text);
-    }
-  }
-}
+void StorageApiVantle::log_failure(const Core::OperationReturn& result) const { log("%s", describe(result).c_str()); }
 
 void StorageApiVantle::log_failures(const std::vector<Core::OperationReturn>& results) const {
   for (const Core::OperationReturn& result : results)
@@ -205,7 +211,7 @@ bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
                                id_of(*controller) + " Kestro Array Flash");
 }
 
-bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
+bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image, bool reset) {
   const Lock lock(*this);
   const Device processor = findDevice(id), controller = findControllerParent(processor);
   if (!controller) return false;
@@ -213,55 +219,48 @@ bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image) {
   log("\n%u: Sending%s request to device %s via %s\n", thread_number(), label.c_str(), id_of(*processor).c_str(),
       id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
-  const auto result = perform(*controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
-                              {{names::ATTR_NAME_BUFFER_ADDRESS, image},
-                               {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
-                               {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
-                               {names::ATTR_NAME_RESET_SEP, names::ATTR_VALUE_RESET_SEP_FALSE}});
+  const auto result = perform(
+      *controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
+      {{names::ATTR_NAME_BUFFER_ADDRESS, image},
+       {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
+       {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
+       {names::ATTR_NAME_RESET_SEP, reset ? names::ATTR_VALUE_RESET_SEP_TRUE : names::ATTR_VALUE_RESET_SEP_FALSE}});
   if (!result) return false;
   log_result(*result, label);
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
+std::optional<Core::OperationReturn> StorageApiVantle::commit_nvme_firmware(const std::string& id,
+                                                                            std::string_view action,
+                                                                            Arguments arguments) const {
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_PHYSICAL_DRIVE, any_slot = "0";
-  const Lock lock(*this);
   const Device drive = findDevice(id);
-  if (!drive) return false;
-  log("Performing the NVME Firmware flash.... \n");
+  if (!drive) return std::nullopt;
   if (!drive->hasOperation(flash)) {
     log("NVME Drive Won't Support Write flash operation \n");
-    return false;
+    return std::nullopt;
   }
-  const auto commit = [&](std::string_view action, Arguments arguments) {
-    arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
-    arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
-    return perform(*drive, *drive, flash, arguments).value_or(Core::OperationReturn(names::ATTR_VALUE_STATUS_FAILURE));
-  };
-  const auto download = [&] {
-    return commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
-                  {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
-  };
-  // Also when it says that it failed, because the drive only wants to be reset.
-  const auto is_taken = [](const Core::OperationReturn& result) {
-    return result || result.hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW);
-  };
-  const Core::OperationReturn first = download();
-  if (first && commit(names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {})) {
-    log("Deffered update is successful\n");
-    log("Reboot the machine to activate the firmware\n");
-    log("Immediate update is successful\n");
-    return true;
-  }
-  log("Failed to flash the NVME Drive\n");
-  log("Performing the NVME Firmware flash using fall back mode.... \n");
-  const Core::OperationReturn second = download();
-  if (is_taken(second)) return true;
-  log("Failed to flash the NVME Drive\n");
-  log_failure(second);
-  if (!is_taken(first)) return false;
-  log("The drive has taken the firmware before, and runs it after a reboot\n");
-  return true;
+  arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_SLOT, any_slot});
+  arguments.push_back({names::ATTR_NAME_NVME_FIRMWARE_COMMIT_ACTION, action});
+  return perform(*drive, *drive, flash, arguments);
+}
+
+std::optional<NvmeImageSent> StorageApiVantle::NVME_WriteBuffer(const std::string& id, ConstBytes image) {
+  const Lock lock(*this);
+  const auto result = commit_nvme_firmware(id, names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_REPLACE_ACTIVATE_ON_RESET,
+                                           {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
+  if (!result) return std::nullopt;
+  const bool succeeded = static_cast<bool>(*result);
+  return NvmeImageSent{.succeeded = succeeded,
+                       .wants_reset = result->hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW),
+                       .failure = succeeded ? "" : describe(*result)};
+}
+
+bool StorageApiVantle::NVME_ActivateWithoutReset(const std::string& id) {
+  const Lock lock(*this);
+  const auto result =
+      commit_nvme_firmware(id, names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {});
+  return result && *result;
 }
 
 bool StorageApiVantle::NVME_NDU_Check(const std::string& id) {

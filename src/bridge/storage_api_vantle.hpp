@@ -49,7 +49,8 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override;
   bool ATA_DeviceReset(const std::string& id) override;
 
-  bool NVME_WriteBuffer(const std::string& id, ConstBytes image) override;
+  std::optional<NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override;
+  bool NVME_ActivateWithoutReset(const std::string& id) override;
   bool NVME_NDU_Check(const std::string& id) override;
 
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
@@ -67,7 +68,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool KA_Flash(const std::string& id, ConstBytes image) override;
   std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) override;
   bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) override;
-  bool SEP_Flash(const std::string& id, ConstBytes image) override;
+  bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) override;
 
  private:
   using Device = std::shared_ptr<Core::Device>;
@@ -103,6 +104,9 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   /// A request that is one operation on the device. `sending` and `label` are for the log.
   bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;
+  /// Has an NVMe drive do something with the image in the arguments, or with the one that it has.
+  std::optional<Core::OperationReturn> commit_nvme_firmware(const std::string& id, std::string_view action,
+                                                            Arguments arguments) const;
   bool switch_hotplug_events(const std::string& id, bool on);
   /// Announces a request for the boot-strap data. Returns what it is called in the log.
   std::string boot_strap_label(const Core::Device& controller, const char* request) const;

@@ -145,6 +145,7 @@ const std::pair<const char*, Request> requests[] = {
     REQUEST(commands().ATA_DownloadMicrocode(id, {image.data(), 512}, 0x0E, true)),
     REQUEST(commands().ATA_DeviceReset(id)),
     REQUEST(commands().NVME_WriteBuffer(id, image)),
+    REQUEST(commands().NVME_ActivateWithoutReset(id)),
     REQUEST(commands().NVME_NDU_Check(id)),
     REQUEST(commands().BMIC_IdentifyController(id)),
     REQUEST(commands().BMIC_IdentifyPhysicalDrive(id)),
@@ -160,7 +161,7 @@ const std::pair<const char*, Request> requests[] = {
     REQUEST(commands().KA_Flash(id, image)),
     REQUEST(commands().KA_ReadBootStrap(id, 2048)),
     REQUEST(commands().KA_WriteBootStrap(id, {image.data(), 1}, 0)),
-    REQUEST(commands().SEP_Flash(id, image)),
+    REQUEST(commands().SEP_Flash(id, image, false)),
     {"refresh", [](StorageApiInterface& s, const std::string& id) { return s.refresh(id), true; }},
     {"reenumerate", [](StorageApiInterface& s, const std::string& id) { return s.reenumerate(id), true; }},
 #undef REQUEST
@@ -194,7 +195,7 @@ TEST(Requests, DoNothingForADeviceThatIsGone) {
 
 TEST(Requests, SayWhatADeviceDoesNotSupport) {
   Found found;
-  EXPECT_FALSE(found.storage->commands().SEP_Flash(found.controller, image));
+  EXPECT_FALSE(found.storage->commands().SEP_Flash(found.controller, image, false));
   EXPECT_TRUE(found.log.has("does not support OPERATION_WRITE_FLASH_SEP_FIRMWARE\n")) << found.log.text;
   EXPECT_FALSE(found.storage->commands().NVME_WriteBuffer(found.controller, image));
   EXPECT_TRUE(found.log.has("NVME Drive Won't Support Write flash operation \n"));

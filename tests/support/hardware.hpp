@@ -44,6 +44,8 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one, and "last
   /// SCSI_WriteBuffer" for the last command of an image.
   std::set<std::string> failing;
+  /// What an NVMe drive adds to its answer to an image.
+  bool wants_reset = false;
   /// As long as a driver hangs, everybody is refused.
   bool hangs = false;
   std::vector<std::string> calls;
@@ -93,9 +95,10 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     return send("ATA_DownloadMicrocode", id, image, {mode, activate});
   }
   bool ATA_DeviceReset(const std::string& id) override { return send("ATA_DeviceReset", id); }
-  bool NVME_WriteBuffer(const std::string& id, ConstBytes image) override {
-    return send("NVME_WriteBuffer", id, image);
+  std::optional<hal::NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override {
+    return hal::NvmeImageSent{.succeeded = send("NVME_WriteBuffer", id, image), .wants_reset = wants_reset};
   }
+  bool NVME_ActivateWithoutReset(const std::string& id) override { return send("NVME_ActivateWithoutReset", id); }
   bool NVME_NDU_Check(const std::string& id) override { return send("NVME_NDU_Check", id); }
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override {
     return answer("BMIC_IdentifyController", id);
@@ -129,7 +132,9 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) override {
     return send("KA_WriteBootStrap", id, data, {static_cast<int>(offset)});
   }
-  bool SEP_Flash(const std::string& id, ConstBytes image) override { return send("SEP_Flash", id, image); }
+  bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) override {
+    return send("SEP_Flash", id, image, {reset});
+  }
 
  private:
   /// Throws when the device is gone.

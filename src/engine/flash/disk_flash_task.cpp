@@ -94,10 +94,10 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-Outcome DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+OutcomeOr<MayBeFlashed> DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
   require_node(device);
   const std::string expected = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
-  if (Outcome refusal = FlashTask::checkDevice(device)) return refusal;
+  if (const auto refusal = FlashTask::checkDevice(device)) return refusal;
   const std::string current = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
   if (current != expected) {
     logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n",
@@ -123,16 +123,6 @@ bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
          (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
 }
 
-Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
-  const ConstBytes image = getFirmwareImageFor(disk);
-  logger().printf(logs, "Start Flashing NVMe Drive...\n");
-  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = disk.commands().NVME_WriteBuffer(disk.getID(), image);
-  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
-  if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
-  return DeferredFlashSuccess;
-}
-
 hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk);
@@ -151,14 +141,15 @@ void DiskFlashTask::requery(const Disk& disk) const {
   logger().printf(engineering, "Requery Operation Status : %s ", done ? "success" : "failed");
 }
 
-Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once) {
+OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way,
+                                                       bool at_once) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
-  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return {};
+  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
@@ -172,7 +163,7 @@ Outcome DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const 
     return DeferredFlashSuccessWithLog;
   }
   logger().printf(logs, "Immediate flash confirmation failed\n");
-  return {};
+  return TryAnotherWay();
 }
 
 Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {
@@ -195,10 +186,10 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   }
 
   for (const Mode& way : ways) {
-    const Outcome outcome = flash_directly(disk, image, way, at_once);
+    const auto outcome = flash_directly(disk, image, way, at_once);
     if (!outcome) continue;
-    if (immediate && behind_array && outcome->code == ImmediateFlashSuccess.code) refresh_package_status(disk);
-    return outcome;
+    if (immediate && behind_array && outcome->code() == ImmediateFlashSuccess.code) refresh_package_status(disk);
+    return *outcome;
   }
   if (disk.isDiskType(Disk::ProtocolSATA))
     logger().printf(logs, "Quiesce disk before retrying flash, or perform flash offline\n");
@@ -226,7 +217,7 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
   return package;
 }
 
-Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
+OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
   logger().printf(logs, "Write DDFF buffer to disk : ");
   const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
@@ -235,12 +226,12 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);  // it may answer only when the drive is flashed
   const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
-  if (!is_immediate(disk)) return pending ? check_queued_package(disk) : Outcome();
+  if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
   // While the controller installs this one, another package or an end to it would come in its way.
   const auto installed = package_status(disk, DDFF::STATUS::DDFF_RUNNING, 300);
   const std::uint32_t status_now = status_in(installed.value_or(hal::DeviceCommands::Bytes()));
   const bool still_busy = status_now == DDFF::STATUS::DDFF_RUNNING;
-  if (!pending && !still_busy && status_now != DDFF::STATUS::DDFF_SUCCESS) return {};
+  if (!pending && !still_busy && status_now != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
   if (runs_target(disk)) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
@@ -252,10 +243,10 @@ Outcome DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int m
     return DeferredFlashSuccessWithLog;
   }
   logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
-  return {};
+  return TryAnotherWay();
 }
 
-Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
+OutcomeOr<TryAnotherWay> DiskFlashTask::check_queued_package(const Disk& disk) const {
   const auto answer = package_status(disk);
   if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
   constexpr std::size_t version_end =
@@ -269,7 +260,7 @@ Outcome DiskFlashTask::check_queued_package(const Disk& disk) const {
   if (!is_accepted(*answer) || version != trimmed(target)) {
     logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of version %s\n",
                     held.DDFFStatus.dwStatus.value(), std::string(version).c_str());
-    return {};
+    return TryAnotherWay();
   }
   logger().printf(logs, "Deferred DDFF flash queued successfully\n");
   return DeferredFlashSuccess;
@@ -284,11 +275,11 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
       logger().printf(logs, "failure\n");
       return Outcome(DDFFFlashFailed) << "Error when building Zephal object\n" << error.what();
     }
-    const Outcome outcome = queue_package(disk, package->get(), way.mode);
+    const auto outcome = queue_package(disk, package->get(), way.mode);
     if (!outcome) continue;
     // The controller may have it all the same, and would install what is said to have failed.
-    if (outcome->counts_as == ComponentLogger::flash_failed) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-    return outcome;
+    if ((*outcome)->counts_as == ComponentLogger::flash_failed) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+    return *outcome;
   }
   set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
   return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";

@@ -22,10 +22,12 @@ class DiskFlashTask : public FlashTask {
 
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// The drive must still be the same one, too.
-  Outcome checkDevice(hal::FlashDeviceBase& device) override;
+  OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device) override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
   Outcome tryNVMEFlash(const Disk& disk);
+  /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
+  bool send_to_nvme(const Disk& disk, ConstBytes image) const;
   // These try one way after another.
   Outcome tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
   Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
@@ -35,16 +37,14 @@ class DiskFlashTask : public FlashTask {
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
   static bool activationIndeterminate(const Disk& disk, int mode);
 
-  /// None: another way may do.
-  Outcome flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
+  OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
-  /// None: another way may do.
-  Outcome queue_package(const Disk& disk, ConstBytes package, int mode);
-  /// The same. Whether the controller holds the package now, and will install it.
-  Outcome check_queued_package(const Disk& disk) const;
+  OutcomeOr<TryAnotherWay> queue_package(const Disk& disk, ConstBytes package, int mode);
+  /// Whether the controller holds the package now, and will install it.
+  OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk) const;
 };
 
 }  // namespace KestroComponent

@@ -72,9 +72,8 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return FlashingInterrupt;
   }
   report_begin(device);
-  if (Outcome refusal = checkDevice(device)) return refusal;
-  if (Outcome outcome = tryFlashDevice(device)) return outcome;
-  return Outcome(InternalError) << "Flash did not report any status";
+  if (const auto refusal = checkDevice(device)) return *refusal;
+  return tryFlashDevice(device);
 } catch (const InternalErrorException& error) {
   return {InternalError, error.getMessage()};
 } catch (const std::exception& error) {
@@ -107,7 +106,7 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
   closelog();
 }
 
-Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
+OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
   const std::string title = device.title();  // afterwards a device that is gone tells none
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
@@ -118,28 +117,29 @@ Outcome FlashTask::checkDevice(FlashDeviceBase& device) {
   }
   hal::Health health = device.isOk();
   if (health) health = device.areParentsOk();  // its controller may have been locked since
-  if (health) return {};
+  if (health) return MayBeFlashed();
   const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
   const std::string unwell = health.device == &device ? title : health.device->title();
   logger().printf(
       engineering,
       ignored ? "Status of the device %s is now %s but ignoring....\n" : "Status of the device %s is now %s\n",
       unwell.c_str(), health.status.c_str());
-  if (ignored) return {};
+  if (ignored) return MayBeFlashed();
   return Outcome(FlashNotAllowed) << (health.device == &device ? "The device status is no longer OK."
                                                                : "The status of " + unwell + " is no longer OK.");
 }
 
-Outcome FlashTask::check_relatives(const FlashDeviceBase& device) const {
+OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device) const {
   hal::Health health = device.areAssociatesOk();
   if (health) health = device.areAcquaintancesOk();
-  if (health) return {};
+  if (health) return MayBeFlashed();
   const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
   logger().printf(
       engineering,
       ignored ? "Status of device %s associate is now %s, ignoring...\n" : "Status of device %s associate is now %s\n",
       device.title().c_str(), health.status.c_str());
-  return ignored ? Outcome() : Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
+  if (ignored) return MayBeFlashed();
+  return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
 void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
@@ -166,10 +166,10 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
 /// What is found now doesn't change the outcome.
 void FlashTask::check_afterwards(FlashDeviceBase& device) {
   try {
-    const Outcome problem = checkDevice(device);
+    const auto problem = checkDevice(device);
     if (!problem) return;
-    logger().printf(terminal, "%s\n", problem.text().c_str());
-    worst_.remark(problem.text());
+    logger().printf(terminal, "%s\n", problem->text().c_str());
+    worst_.remark(problem->text());
   } catch (const std::exception&) {
   }
 }
@@ -221,9 +221,8 @@ void FlashTask::load_image(const FlashDeviceBase& device) {
 std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
   for (const FlashDeviceBase* device : devices_) titles.push_back(text_or_id(*device, &FlashDeviceBase::title));
-  std::string text = "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code());
-  if (worst_) text += "\n  " + String::replaceAll(String::trim(worst_.text()), "\n", "\n  ");
-  return text + "\n";
+  return "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code()) + "\n  " +
+         String::replaceAll(String::trim(worst_.text()), "\n", "\n  ") + "\n";
 }
 
 }  // namespace KestroComponent

@@ -42,8 +42,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
-  /// Why the device, as it is now, must not be flashed. None when it may.
-  virtual Outcome checkDevice(hal::FlashDeviceBase& device);
+  /// Whether the device may be flashed as it is now.
+  virtual OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -53,7 +53,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// Throws when there is no way to the device or its controller.
   static void require_node(const hal::FlashDeviceBase& device);
   /// Refuses when a device that this one works with isn't well, such as a drive's array.
-  Outcome check_relatives(const hal::FlashDeviceBase& device) const;
+  OutcomeOr<MayBeFlashed> check_relatives(const hal::FlashDeviceBase& device) const;
   /// The version. Throws when the package's description names another.
   std::string confirmed_by_component(const std::string& version) const;
   // For an outcome: "Device TITLE of type N", and the same with the identity. They work while a driver hangs, too.
@@ -83,7 +83,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;
-  Outcome worst_;
+  Outcome worst_ = outcomes::NothingToFlash;
 };
 
 }  // namespace KestroComponent

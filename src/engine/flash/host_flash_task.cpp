@@ -68,11 +68,12 @@ Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   if (auto* const processor = dynamic_cast<SEP*>(&device)) return tryFlash(*processor);
   auto* const controller = dynamic_cast<Ctrl*>(&device);
   if (!controller) return Outcome(InternalError) << name_of(device) << " is not a flashable Ctrl or SEP device";
-  return controller->isType(hal::TypeKestroArray) ? tryKestroCtrlFlash(*controller) : Outcome();
+  if (controller->isType(hal::TypeKestroArray)) return tryKestroCtrlFlash(*controller);
+  return Outcome(InternalError) << "Flash did not report any status";
 }
 
-Outcome HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  const Outcome refusal = FlashTask::checkDevice(device);
+OutcomeOr<MayBeFlashed> HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
+  const auto refusal = FlashTask::checkDevice(device);
   return refusal ? refusal : check_relatives(device);
 }
 
@@ -173,46 +174,6 @@ std::optional<std::uint8_t> HostFlashTask::getDownshiftBit(Ctrl& controller, std
   const bool qualifies = ssds == 0 && processors <= 1 && drives >= 1 && drives <= 8;
   const std::uint8_t wanted = qualifies ? downshift_for_these_drives : no_downshift;
   return wanted == current ? std::nullopt : std::optional(wanted);
-}
-
-bool HostFlashTask::send_image(const SEP& processor) {
-  const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(processor);
-  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool flashed = processor.commands().SEP_Flash(processor.getID(), image);
-  logger().printf(logs, "%s\n", result(flashed));
-  return flashed;
-}
-
-Outcome HostFlashTask::tryFlash(SEP& processor) {
-  const DeviceBase& controller = *processor.getCtrl();
-  const std::string id = controller.getID(), name = name_of(processor);
-  hal::DeviceCommands& hardware = controller.commands();
-  const bool paused = controller.isType(hal::TypeKestroArray);
-  const auto pause = [&] {
-    const host::MustFinish pausing;
-    return !paused || hardware.BMIC_PauseHotplugEvents(id);
-  };
-  const auto resume = [&] {
-    const host::MustFinish resuming;
-    return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
-  };
-  if (!pause()) return FailedPauseHotplugEvents;
-
-  bool flashed = false;
-  try {
-    flashed = send_image(processor);
-  } catch (const std::exception& error) {
-    logger().printf(logs, "ERROR %s\n", error.what());
-    if (!resume()) return FailedResumeHotplugEvents;
-    throw;
-  } catch (...) {  // the task was given up
-    if (!resume()) logger().printf(logs, "%s\n", FailedResumeHotplugEvents.sentence);
-    throw;
-  }
-  if (!resume()) return FailedResumeHotplugEvents;
-  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
-  logger().printf(logs, "SEP flash confirmed successfully\n");
-  return DeferredFlashSuccess;
 }
 
 }  // namespace KestroComponent

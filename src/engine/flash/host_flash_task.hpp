@@ -26,7 +26,7 @@ class HostFlashTask : public FlashTask {
   static Devices logicallySortDevices(Devices devices);
 
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
-  Outcome checkDevice(hal::FlashDeviceBase& device) override;
+  OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
@@ -37,6 +37,8 @@ class HostFlashTask : public FlashTask {
   Outcome confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const;
   Outcome tryFlash(SEP& processor);
   bool send_image(const SEP& processor);
+  /// Whether the processor is reset after its flash, to run the new firmware at once.
+  static bool resets_after_flash(const SEP& processor);
 
   /// Some controllers keep in their boot-strap whether they slow down their links for the drives behind them.
   void setNVRAM(Ctrl& controller) const;

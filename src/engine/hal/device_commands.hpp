@@ -36,6 +36,13 @@ struct ImageSent {
   operator bool() const { return all; }
 };
 
+/// What an NVMe drive answered to an image.
+struct NvmeImageSent {
+  bool succeeded = false;
+  bool wants_reset = false;  ///< it names the reset by which it takes over the image, maybe with a failure
+  std::string failure;       ///< for the log: whoever sent the image knows whether it matters
+};
+
 class DeviceCommands {
  public:
   using Bytes = std::vector<std::uint8_t>;
@@ -61,7 +68,10 @@ class DeviceCommands {
   virtual bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) = 0;
   virtual bool ATA_DeviceReset(const std::string& id) = 0;
 
-  virtual bool NVME_WriteBuffer(const std::string& id, ConstBytes image) = 0;
+  /// The drive is to run the image after a reset. Nothing when it can't be sent any.
+  virtual std::optional<NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) = 0;
+  /// Has the drive run the image that it was sent before. Many can't, so a failure isn't logged.
+  virtual bool NVME_ActivateWithoutReset(const std::string& id) = 0;
   /// Whether the drive can take new firmware without a reset.
   virtual bool NVME_NDU_Check(const std::string& id) = 0;
 
@@ -84,7 +94,8 @@ class DeviceCommands {
   /// A controller's boot-strap area has 2048 bytes.
   virtual std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) = 0;
   virtual bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) = 0;
-  virtual bool SEP_Flash(const std::string& id, ConstBytes image) = 0;  ///< an enclosure processor's firmware
+  /// An enclosure processor's firmware. With `reset` the processor restarts afterwards, and runs it.
+  virtual bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) = 0;
 };
 
 }  // namespace hal

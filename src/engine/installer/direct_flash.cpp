@@ -29,11 +29,11 @@ struct Traits;
 template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
-  /// Why the drive must not be flashed; empty when it may.
-  static std::string refusal(RunContext& run, const DunmarDrive& drive) {
-    if (drive.state != names::ATTR_VALUE_STATE_FAILED || run.options.hasOpt("force-ignore-bad-dev-status")) return "";
+  static OutcomeOr<MayBeFlashed> check(RunContext& run, const DunmarDrive& drive) {
+    if (drive.state != names::ATTR_VALUE_STATE_FAILED || run.options.hasOpt("force-ignore-bad-dev-status"))
+      return MayBeFlashed();
     run.logger.printf(engineering, "Status of device %s is now %s\n", drive.title().c_str(), drive.state.c_str());
-    return "Usually this is because an Array/LUN has become degraded.";
+    return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
   }
   static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
 };
@@ -41,7 +41,7 @@ struct Traits<DunmarDrive> {
 template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
-  static std::string refusal(RunContext&, const PelloxDrive&) { return ""; }
+  static OutcomeOr<MayBeFlashed> check(RunContext&, const PelloxDrive&) { return MayBeFlashed(); }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
 };
 
@@ -105,8 +105,7 @@ std::string image_for_drives(const RunContext& run) {
 /// The drive gets what it runs afterwards.
 template <class Drive>
 Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
-  const std::string refusal = Traits<Drive>::refusal(run, drive);
-  if (!refusal.empty()) return Outcome(FlashNotAllowed) << refusal;
+  if (const auto refusal = Traits<Drive>::check(run, drive)) return *refusal;
   const std::string image = image_for_drives(run);
   if (image.empty()) run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
   if (image.empty() || !drives.flash(drive, image)) return DriveFlashFailed;

@@ -256,7 +256,7 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
 
 /// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
-  Outcome worst;
+  Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](const FlashDeviceBase* device) {
     if (!is_silent(*device) && !hidesItsVendor(*device)) return false;

@@ -3,6 +3,7 @@
 #include <exception>
 #include <map>
 #include <span>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -49,15 +50,15 @@ std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::
 
 /// What a phase of the run returns, or what its failure comes to.
 template <class Phase>
-Outcome outcome_of(const char* detail, Phase&& phase) {
+std::invoke_result_t<Phase> outcome_of(const char* detail, Phase&& phase) {
   try {
     return asToolError(detail, phase);
   } catch (const std::exception& error) {
-    return {DependencyOrTool, error.what()};
+    return Outcome(DependencyOrTool, error.what());
   } catch (const host::Abandoned&) {
     throw;
   } catch (...) {
-    return {DependencyOrTool, "Unknown Exception"};
+    return Outcome(DependencyOrTool, "Unknown Exception");
   }
 }
 
@@ -93,11 +94,11 @@ class Inventory : public SafeTask {
     outcome_ = outcome_of("exception while initializing installer", [&] { return take(); });
   }
 
-  /// None when the run goes on. Not before the task has ended.
-  const Outcome& outcome() const { return outcome_; }
+  /// Not before the task has ended.
+  const OutcomeOr<RunGoesOn>& outcome() const { return outcome_; }
 
  private:
-  Outcome take() {
+  OutcomeOr<RunGoesOn> take() {
     RunContext& run = *state_->run;
     inventorySystemHardware(run);
     inventoryDunmarDrives(*state_);
@@ -112,11 +113,11 @@ class Inventory : public SafeTask {
       displayInventoryData(*state_);
       return Outcome(NoFlashAttemptMade) << "System inventory complete";
     }
-    return {};
+    return RunGoesOn();
   }
 
   const std::shared_ptr<InstallerState> state_;
-  Outcome outcome_;
+  OutcomeOr<RunGoesOn> outcome_ = DependencyOrTool;  ///< nothing is flashed unless the search says so
 };
 
 /// Its driver may keep the flash for ever.
@@ -168,8 +169,8 @@ FlashTargets choose_targets(const InstallerState& state) {
 }  // namespace
 
 Outcome Installer::run(int count, const char* const* words) {
-  Outcome outcome = outcome_of("exception while initializing installer", [&] { return initialize(count, words); });
-  if (!outcome) outcome = outcome_of("exception while running installer", [&] { return install(); });
+  const auto early = outcome_of("exception while initializing installer", [&] { return initialize(count, words); });
+  const Outcome outcome = early ? *early : outcome_of("exception while running installer", [&] { return install(); });
   const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
   if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
     state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(),
@@ -177,9 +178,9 @@ Outcome Installer::run(int count, const char* const* words) {
   return outcome;
 }
 
-Outcome Installer::initialize(int count, const char* const* words) {
+OutcomeOr<RunGoesOn> Installer::initialize(int count, const char* const* words) {
   RunContext& run = *state_.run;
-  if (Outcome early = parseCommandLineOptions(run, count, words)) return early;
+  if (const auto early = parseCommandLineOptions(run, count, words)) return early;
   asToolError("exception while generating component log file", [&] { generateComponentLog(run); });
   parseTaskXmlFile(run);
   parseComponentXmlFile(run);
@@ -188,7 +189,7 @@ Outcome Installer::initialize(int count, const char* const* words) {
   return take_inventory();
 }
 
-Outcome Installer::take_inventory() {
+OutcomeOr<RunGoesOn> Installer::take_inventory() {
   const auto inventory = std::make_shared<Inventory>(shared_state_);
   if (run_watched({inventory})) return inventory->outcome();
   const std::string& device = inventory->silent_device();
@@ -239,7 +240,7 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
     }
     return unconfirmed();
   }
-  Outcome worst;
+  Outcome worst = NothingToFlash;
   for (const Task& task : tasks) {
     flash_summary_ += task->toStr();
     worst.add(task->outcome());

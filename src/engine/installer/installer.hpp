@@ -20,8 +20,8 @@ class Installer {
 
  private:
   /// Finds out what there is to flash. An outcome ends the run before anything is flashed.
-  Outcome initialize(int count, const char* const* words);
-  Outcome take_inventory();
+  OutcomeOr<RunGoesOn> initialize(int count, const char* const* words);
+  OutcomeOr<RunGoesOn> take_inventory();
   Outcome install();
   /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
   void flash_watched(const std::vector<DunmarDrive>& chosen);

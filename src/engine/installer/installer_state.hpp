@@ -27,7 +27,7 @@ struct DirectDrives {
   /// afterwards. Whoever calls this reports and counts the outcome.
   std::function<bool(Drive& drive, const std::string& image)> flash;
 
-  Outcome outcome;  ///< the worst
+  Outcome outcome = outcomes::NothingToFlash;  ///< the worst
   std::string flashSummary;
 };
 

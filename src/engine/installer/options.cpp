@@ -50,7 +50,7 @@ void declare(OptionParser& options) {
   }
 }
 
-Outcome checkCommandLineOptions(RunContext& run) {
+OutcomeOr<RunGoesOn> checkCommandLineOptions(RunContext& run) {
   const OptionParser& options = run.options;
   if (options.hasOpt('h') || options.hasOpt('?')) {
     run.logger.printf(summary | terminal, "%s\n%s", getVersionInfo(run).c_str(), options.toStr().c_str());
@@ -72,12 +72,12 @@ Outcome checkCommandLineOptions(RunContext& run) {
   if (by_file && !FileManager::FileInterface::exists(selection))
     throw DependencyOrToolException() << "Selection XML <" << selection << "> "
                                       << "was not found";
-  return {};
+  return RunGoesOn();
 }
 
 }  // namespace
 
-Outcome parseCommandLineOptions(RunContext& run, int count, const char* const* words) {
+OutcomeOr<RunGoesOn> parseCommandLineOptions(RunContext& run, int count, const char* const* words) {
   asToolError("exception while initializing command line arguments", [&] { declare(run.options); });
   run.logger.printf(summary, "Run with %d Command Argument(s): ", count);
   for (int i = 0; i < count; ++i) run.logger.printf(summary, "%s ", words[i] ? words[i] : "");

@@ -7,6 +7,6 @@
 namespace KestroComponent {
 
 /// Takes the options, and with them the package's directory. Help and the version end the run here.
-Outcome parseCommandLineOptions(RunContext& run, int count, const char* const* words);
+OutcomeOr<RunGoesOn> parseCommandLineOptions(RunContext& run, int count, const char* const* words);
 
 }  // namespace KestroComponent

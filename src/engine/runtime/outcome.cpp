@@ -14,7 +14,7 @@ Outcome outcome_of_run(const Outcome& devices, const Outcome& dunmar, const Outc
   if (worst.code() >= SuccessWithReboot.code) return SuccessWithReboot;
   if (worst.code() >= ImmediateFlashSuccess.code) return SuccessWithoutReboot;
   // Nothing was flashed. The tree's devices have the word, if any were chosen; then drives that are up to date.
-  if (devices) return devices;
+  if (devices.code() != NothingToFlash.code) return devices;
   const bool up_to_date = dunmar.code() == FlashNotRequired.code || pellox.code() == FlashNotRequired.code;
   return up_to_date ? FlashNotRequired : NoFlashAttemptMade;
 }

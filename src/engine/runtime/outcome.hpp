@@ -37,8 +37,6 @@ namespace outcomes {
 ///   return Outcome(outcomes::FlashFailed) << name_of(disk) << " failed to flash ";
 class [[nodiscard]] Outcome {
  public:
-  /// There is none yet.
-  Outcome() = default;
   Outcome(const OutcomeKind& kind) : Outcome(kind, kind.sentence) {}
   /// Where another text says more than the outcome's own.
   Outcome(const OutcomeKind& kind, std::string text) : kind_(kind), text_(std::move(text)) {}
@@ -50,13 +48,11 @@ class [[nodiscard]] Outcome {
     return std::move(*this);
   }
 
-  explicit operator bool() const { return kind_.has_value(); }
-  const OutcomeKind* operator->() const { return &*kind_; }
-  /// 0 as long as there is none.
-  int code() const { return kind_ ? kind_->code : 0; }
+  const OutcomeKind* operator->() const { return &kind_; }
+  int code() const { return kind_.code; }
   const std::string& text() const { return text_; }
 
-  /// Keeps the worse of both. The first of equals has the word.
+  /// Keeps the worse of both. The first of equals has the word. The worst of several begins as NothingToFlash.
   void add(const Outcome& other) {
     if (other.code() > code()) *this = other;
   }
@@ -64,9 +60,37 @@ class [[nodiscard]] Outcome {
   void remark(const std::string& line) { text_ += "\n" + line; }
 
  private:
-  std::optional<OutcomeKind> kind_;
+  OutcomeKind kind_;
   std::string text_;
   bool has_details_ = false;
+};
+
+// What a step can answer in place of an outcome.
+struct MayBeFlashed {};   ///< a check has nothing against the device
+struct TryAnotherWay {};  ///< one way to flash a drive didn't do
+struct RunGoesOn {};      ///< a phase of the run doesn't end it
+
+/// An outcome, or the one other answer that its caller acts on. Neither is the default, so each is written out:
+///
+///   OutcomeOr<MayBeFlashed> check(const Disk& disk) {
+///     if (disk.isOk()) return MayBeFlashed();
+///     return Outcome(outcomes::FlashNotAllowed) << name_of(disk) << " isn't well";
+///   }
+///   if (const auto refusal = check(disk)) return *refusal;
+template <class Answer>
+class [[nodiscard]] OutcomeOr {
+ public:
+  OutcomeOr(Answer) {}
+  OutcomeOr(Outcome outcome) : outcome_(std::move(outcome)) {}
+  OutcomeOr(const OutcomeKind& kind) : outcome_(kind) {}
+
+  explicit operator bool() const { return outcome_.has_value(); }
+  /// Throws when there is none.
+  const Outcome& operator*() const { return outcome_.value(); }
+  const Outcome* operator->() const { return &**this; }
+
+ private:
+  std::optional<Outcome> outcome_;
 };
 
 /// How a run ends in which this became of the devices of the tree, and of the drives outside it. The worst decides, so

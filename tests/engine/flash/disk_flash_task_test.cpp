@@ -104,7 +104,7 @@ TEST_F(DiskFlash, SendsTheImageOnceAndWhole) {
        {{names::ATTR_NAME_INTERFACE, "ATTR_VALUE_INTERFACE_NVME_SSD"}},
        deferred,
        21,
-       "NVME_WriteBuffer drive"},
+       "NVME_WriteBuffer drive, NVME_ActivateWithoutReset drive"},
       {"hba mode",
        {},
        deferred,
@@ -177,6 +177,35 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
   const std::string log = engineering_log(), ignored = "Ignoring failure of last (activating) command";
   EXPECT_NE(log.find(ignored), std::string::npos);
   EXPECT_EQ(log.find(ignored), log.rfind(ignored)) << "only the one that ended well";
+}
+
+/// It changes over at once or by a reboot, and may call the latter a failure.
+TEST_F(DiskFlash, SendsAnNvmeDriveItsImageASecondTime) {
+  const std::string sent = "NVME_WriteBuffer drive", activated = ", NVME_ActivateWithoutReset drive",
+                    again = ", " + sent;
+  const struct {
+    bool first, activation, second, wants_reset;
+    int status;
+    std::string commands;
+  } cases[] = {
+      {true, true, false, false, 21, sent + activated},
+      {true, false, true, false, 21, sent + activated + again},
+      {true, false, false, false, 21, sent + activated + again},  // it has the image since the first time
+      {false, true, true, false, 21, sent + again},
+      {false, true, false, true, 21, sent + again},
+      {false, true, false, false, 107, sent + again},
+  };
+  add("adapter", {{names::ATTR_NAME_INTERFACE, "ATTR_VALUE_INTERFACE_NVME_SSD"}});
+  for (const auto& each : cases) {
+    hardware->wants_reset = each.wants_reset;
+    hardware->on_call = [&, images = 0](const std::string& call) mutable {
+      hardware->failing.clear();
+      if (call == sent && !(++images == 1 ? each.first : each.second)) hardware->failing = {"NVME_WriteBuffer"};
+      if (!each.activation) hardware->failing.insert("NVME_ActivateWithoutReset");
+    };
+    EXPECT_EQ(flash(deferred), each.status) << said;
+    EXPECT_EQ(commands(), each.commands);
+  }
 }
 
 /// It took the package and was told to install it, and may be slow to check it.

@@ -49,7 +49,6 @@ TEST_F(FlashTasks, KeepsTheWorstOutcomeWhateverIsThrown) {
       {[] { return Outcome(FlashFailed) << "no"; }, 107, "Flash failed\n\tno"},
       {[]() -> Outcome { throw std::runtime_error("surprise"); }, 140, "surprise"},
       {[]() -> Outcome { throw InternalErrorException() << "no way"; }, 150, "Internal error\n\tno way"},
-      {[] { return Outcome(); }, 150, "Internal error\n\tFlash did not report any status"},
   };
   for (const Case& each : cases) {
     TestTask task(*this, all(),
@@ -58,9 +57,9 @@ TEST_F(FlashTasks, KeepsTheWorstOutcomeWhateverIsThrown) {
     EXPECT_EQ(task.outcome().code(), each.status);
     EXPECT_EQ(task.outcome().text(), each.error);
   }
-  EXPECT_EQ(events(ComponentLogger::reboot_needed), 10u);
+  EXPECT_EQ(events(ComponentLogger::reboot_needed), 8u);
   EXPECT_EQ(events(ComponentLogger::activated), 1u);
-  EXPECT_EQ(events(ComponentLogger::flash_failed), 4u);
+  EXPECT_EQ(events(ComponentLogger::flash_failed), 3u);
   EXPECT_NE(terminal().find("Flashing Drive"), std::string::npos) << terminal();
 }
 
@@ -84,7 +83,7 @@ TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
 
 TEST_F(FlashTasks, ReportsADeviceThatCannotBeReportedOn) {
   hal::FlashDeviceBase stray("stray", nullptr);
-  TestTask task(*this, {&stray}, [](TestTask&, const std::string&) { return Outcome(); });
+  TestTask task(*this, {&stray}, [](TestTask&, const std::string&) { return ImmediateFlashSuccess; });
   task.run();
   EXPECT_EQ(task.outcome().code(), 150);
 }
@@ -118,7 +117,7 @@ TEST_F(FlashTasks, ReadsTheImageOnceAndWhole) {
 
   TestTask late(*this, all(), [&](TestTask& self, const std::string& id) {
     self.getFirmwareImageFor(*device(id));
-    return Outcome();
+    return ImmediateFlashSuccess;
   });
   late.run();
   EXPECT_EQ(late.outcome().text(), "Internal error\n\tFailed to read FW Image");

@@ -44,7 +44,7 @@ struct DirectFlash : PackageRun, testing::Test {
   int flash(const std::vector<DunmarDrive>& chosen) {
     flashed.clear();
     state.dunmar.drivesToFlash.clear();
-    state.dunmar.outcome = {};
+    state.dunmar.outcome = outcomes::NothingToFlash;
     dunmarflashTargets(state, chosen);
     return state.dunmar.outcome.code();
   }

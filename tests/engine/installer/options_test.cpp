@@ -20,8 +20,8 @@ std::string outcome(std::vector<std::string> words) {
     arguments.push_back(word.c_str());
   }
   try {
-    const Outcome outcome = parseCommandLineOptions(*run.context, static_cast<int>(arguments.size()), arguments.data());
-    return outcome ? std::to_string(outcome.code()) : "";
+    const auto early = parseCommandLineOptions(*run.context, static_cast<int>(arguments.size()), arguments.data());
+    return early ? std::to_string(early->code()) : "";
   } catch (const DependencyOrToolException& error) {
     return error.getMessage();
   }

@@ -8,11 +8,11 @@ using namespace outcomes;
 namespace {
 
 TEST(RunOutcome, IsThatOfTheWorstDevice) {
-  const Outcome none, up_to_date = FlashNotRequired, newer = NoFlashAttemptMade, activated = ImmediateFlashSuccess,
-                      deferred = DeferredFlashSuccess, unconfirmed = DeferredFlashSuccessWithLog,
-                      interrupted = FlashingInterrupt, refused = FlashNotAllowed, incomplete = DependencyOrTool,
-                      failed = FlashFailed, unexpected = UnexpectedError, generic = InstallerExit,
-                      without_reboot = SuccessWithoutReboot;
+  const Outcome none = NothingToFlash, up_to_date = FlashNotRequired, newer = NoFlashAttemptMade,
+                activated = ImmediateFlashSuccess, deferred = DeferredFlashSuccess,
+                unconfirmed = DeferredFlashSuccessWithLog, interrupted = FlashingInterrupt, refused = FlashNotAllowed,
+                incomplete = DependencyOrTool, failed = FlashFailed, unexpected = UnexpectedError,
+                generic = InstallerExit, without_reboot = SuccessWithoutReboot;
   const struct {
     Outcome devices, dunmar, pellox;
     Outcome run;

@@ -1,0 +1,49 @@
+// How DiskFlashTask flashes an NVMe drive that hangs on no controller.
+#include "engine/flash/disk_flash_task.hpp"
+
+namespace KestroComponent {
+
+using namespace outcomes;
+using hal::FlashDevice::Disk;
+
+namespace {
+
+/// Also when the drive says that it failed, because it only wants to be reset.
+bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wants_reset; }
+
+}  // namespace
+
+bool DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
+  hal::DeviceCommands& hardware = disk.commands();
+  const std::string id = disk.getID();
+  const CommonLock<hal::StorageApiInterface> all_steps(*disk.getInterface());
+  logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
+  const auto first = hardware.NVME_WriteBuffer(id, image);
+  if (!first) return false;
+  if (first->succeeded && hardware.NVME_ActivateWithoutReset(id)) {
+    logger().printf(engineering,
+                    "Deffered update is successful\nReboot the machine to activate the firmware\n"
+                    "Immediate update is successful\n");
+    return true;
+  }
+  logger().printf(engineering,
+                  "Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
+  const auto second = hardware.NVME_WriteBuffer(id, image).value_or(hal::NvmeImageSent());
+  if (is_taken(second)) return true;
+  logger().printf(engineering, "Failed to flash the NVME Drive\n%s", second.failure.c_str());
+  if (!is_taken(*first)) return false;
+  logger().printf(engineering, "The drive has taken the firmware before, and runs it after a reboot\n");
+  return true;
+}
+
+Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
+  const ConstBytes image = getFirmwareImageFor(disk);
+  logger().printf(logs, "Start Flashing NVMe Drive...\n");
+  const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+  const bool sent = send_to_nvme(disk, image);
+  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
+  if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
+  return DeferredFlashSuccess;
+}
+
+}  // namespace KestroComponent
