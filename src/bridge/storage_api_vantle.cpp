@@ -33,9 +33,6 @@ class SearchLog : public Common::OutputStream {
 std::shared_ptr<Core::Device> start_library() {
   Interface::VantleMod::InitializeModule(false, false);
   Interface::StorageMod::InitializeModule();
-#define OPERATION(type, operation) Core::Device::RegisterOperation(names::type, names::operation);
-#include "bridge/operations.def"
-#undef OPERATION
   return Core::DeviceFactory::pRoot();
 }
 

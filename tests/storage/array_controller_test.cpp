@@ -19,8 +19,6 @@ using simulator::Fault;
 
 std::shared_ptr<Schema::ModRoot> discovered() {
   Interface::StorageMod::InitializeModule();
-  Device::RegisterOperation(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
-                            names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE);
   auto root = std::make_shared<Schema::ModRoot>();
   root->Reenumerate();
   return root;

@@ -67,8 +67,6 @@ using Told = std::function<void(KestroArray&)>;
 /// The simulated controller as a full read of it leaves it in the tree.
 inline std::shared_ptr<Schema::ModRoot> read(const Machine& machine, const Told& told = {}) {
   Interface::StorageMod::InitializeModule();
-  Core::Device::RegisterOperation(names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
-                                  names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE);
   if (told) told(machine->device<KestroArray>("controller"));
   auto root = std::make_shared<Schema::ModRoot>();
   root->Reenumerate();

@@ -7,6 +7,11 @@
 
 namespace Schema {
 
+/// For whatever reason. Such a drive doesn't answer, so nobody asks it.
+inline bool hasFailed(const Core::Device& drive) {
+  return drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED);
+}
+
 class AskedDrive : public ConcreteSCSIDevice, public ConcreteATADevice {
  public:
   /// Asks the drive itself, and within one re-enumeration nothing twice:

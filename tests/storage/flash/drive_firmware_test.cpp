@@ -41,8 +41,6 @@ std::string text_of(const Passage& passage) {
 /// A host whose first drive has been read.
 struct Found {
   explicit Found(std::string_view host) : machine{host}, root(told::read(machine)) {
-    for (const std::string_view type : {ATTR_VALUE_TYPE_PHYSICAL_DRIVE, ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE})
-      Core::Device::RegisterOperation(type, flashing);
     for (const auto& each : Core::findDown<Schema::PhysicalDrive>(*root)) drive = each;
     for (const auto& each : Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root)) drive = each;
     read = machine->traffic.log().size();

@@ -14,12 +14,7 @@ struct Flashable {
   using Arguments = std::vector<std::pair<std::string_view, Core::AttributeValue>>;
 
   explicit Flashable(std::string_view lines = "controller\nenclosure\nenclosure-processor\nsas-drive\ntape-drive")
-      : machine{lines} {
-    Interface::StorageMod::InitializeModule();
-    Core::Device::RegisterOperation(names::ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, names::OPERATION_DISCOVER_SEPS);
-    root = told::read(machine);
-    read = machine->traffic.log().size();
-  }
+      : machine{lines}, root(told::read(machine)), read(machine->traffic.log().size()) {}
 
   /// The first of its type.
   template <class Device>
@@ -45,7 +40,7 @@ struct Flashable {
 
   const Machine machine;
   std::shared_ptr<Core::Device> root;
-  std::size_t read = 0;
+  std::size_t read;
 };
 
 /// Why the device doesn't offer the operation; empty when it does.

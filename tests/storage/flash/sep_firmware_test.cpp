@@ -32,12 +32,7 @@ struct Products {
 /// A controller or host bus adapter that has been read, with processors behind it.
 struct Found {
   explicit Found(std::string_view behind = "enclosure\nenclosure-processor", std::string_view kind = "controller")
-      : machine{kind, behind} {
-    Interface::StorageMod::InitializeModule();
-    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, OPERATION_DISCOVER_SEPS);
-    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, flashing);
-    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_HBA, flashing);
-    root = told::read(machine);
+      : machine{kind, behind}, root(told::read(machine)) {
     controller = root->children().at(0);
     processors = Core::findDown<Schema::SEP>(*root);
     read = machine->traffic.log().size();

@@ -141,15 +141,6 @@ TEST(DiscoverEnclosures, TakesNoBoxForHealthyThatTheControllerToldNothingAbout) 
   }
 }
 
-/// The tree with what the engine switches on.
-std::shared_ptr<Schema::ModRoot> read_all(const Machine& machine) {
-  Interface::StorageMod::InitializeModule();
-  for (const std::string_view operation : {OPERATION_DISCOVER_SEPS, OPERATION_DISCOVER_EXPANDERS})
-    Core::Device::RegisterOperation(ATTR_VALUE_TYPE_STORAGE_ENCLOSURE, operation);
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_ARRAY_CONTROLLER, OPERATION_DISCOVER_EXPANDERS);
-  return read(machine);
-}
-
 TEST(DiscoverEnclosures, FindsTheirProcessorsAndExpanders) {
   const Machine machine{"controller",
                         "expander",
@@ -179,7 +170,7 @@ TEST(DiscoverEnclosures, FindsTheirProcessorsAndExpanders) {
                {lists(0, 0), all}};
   for (int number = 1; const auto& [tells, processors] : cases) {
     machine->device<Enclosure>("enclosure").tells = tells;
-    const auto root = read_all(machine);
+    const auto root = read(machine);
     EXPECT_EQ(places<Schema::SEP>(*root), processors) << "case " << number;
     EXPECT_EQ(places<Schema::Expander>(*root), expanders) << "case " << number;
     ++number;
@@ -200,7 +191,7 @@ TEST(DiscoverEnclosures, TellsWhatTheirProcessorsAndExpandersAre) {
   flags = flags | 1u << 17;  // it knows several paths
   Schema::enclosureModels().push_back({.productId = "CAGE8           ", .processorName = "Cage for eight"});
 
-  const auto root = read_all(machine);
+  const auto root = read(machine);
   const std::string id = root->children().front()->toString();
   const struct {
     std::string device;
@@ -230,7 +221,7 @@ TEST(DiscoverEnclosures, TellsTheVersionsOfTheirPartsAsTheirModelHasThem) {
       {"PARTS LISTED", "(1) 1.00"}, {"PARTS ON PAGES", "(1) 1.00"}, {"PARTS ON PAGES B", "(1) 1.00"}, {"OTHER", ""}};
   for (const auto& [model, version] : cases) {
     const Machine machine{"controller", "enclosure", "enclosure-processor model=\"" + model + '"'};
-    const auto processors = Core::findDown<Schema::SEP>(*read_all(machine));
+    const auto processors = Core::findDown<Schema::SEP>(*read(machine));
     ASSERT_EQ(processors.size(), 1);
     EXPECT_EQ(processors.front()->getValueFor(ATTR_NAME_SEP_VERSION), version) << model;
   }
@@ -240,7 +231,7 @@ TEST(DiscoverEnclosures, FindsNothingTwiceInNonsense) {
   for (const std::uint8_t question : {std::uint8_t{0x11}, std::uint8_t{0x15}, sense_bus, std::uint8_t{0x92}}) {
     const Machine machine{"controller", "enclosure", "enclosure-processor", "expander",
                           "sas-drive",  "enclosure", "tape-drive"};
-    const auto root = read_all(machine);
+    const auto root = read(machine);
     machine->traffic.disturb(Fault::nonsense, simulator::bmic(question), 10000);
     for (int time = 0; time < 5; ++time) {
       root->Reenumerate();
@@ -257,7 +248,7 @@ TEST(EnclosureModel, TellsWhatAllVariantsOfAModelAreCalled) {
   models.push_back({.productId = "IE ", .variantOf = "INNER EXPANDER"});
   models.push_back({.productId = "VARIANT", .variantOf = "MODEL"});
   const Machine machine{"controller", "enclosure", "enclosure-processor"};
-  const auto root = read_all(machine);
+  const auto root = read(machine);
   const auto processor = Core::findDown<Schema::SEP>(*root).front();
   const std::string_view other = ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_UNKNOWN,
                          gorvel = ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL;

@@ -216,8 +216,6 @@ TEST(DriveWear, IsToldByTheController) {
 }
 
 TEST(DriveWear, IsToldByTheDriveWhereTheControllerCannot) {
-  Interface::StorageMod::InitializeModule();
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_READ_EXTENDED_INFO);
   simulator::Bytes wear_log(512);
   wear_log[18] = 0x10;  // 4096 hours
   wear_log[26] = 0x04;  // 10.24 %

@@ -2,7 +2,6 @@
 #include "storage/service/erase_drive.hpp"
 
 #include "tests/storage/operations/told_drive.hpp"
-#include "tests/support/own_process.hpp"
 
 namespace {
 
@@ -67,17 +66,14 @@ const struct Road {
   std::string kind;
 } roads[] = {{Drives::able, "sas-drive"}, {Drives::old, "sas-drive"}, {Drives::old, "sata-drive"}};
 
-void let_drives_take_ata_commands() {
-  Interface::StorageMod::InitializeModule();
-  Core::Device::RegisterOperation(ATTR_VALUE_TYPE_PHYSICAL_DRIVE, OPERATION_SEND_ATA_COMMAND);
-}
-
 std::string status_of(const Core::OperationReturn& result) { return value_of(result, ATTR_NAME_STATUS); }
 
 TEST(EraseDrive, IsRefusedWhereNothingCanDoIt) {
-  in_own_process([] {  // where nobody has switched on their ATA commands
-    EXPECT_EQ(status_of(Drives(Drives::old, "sata-drive").erase(overwrite)), "NOT_SUPPORTED");
-  });
+  Drives without_ata(Drives::old, "sata-drive");
+  without_ata.inTree()->Clear(ATTR_NAME_PROTOCOL);
+  without_ata.inTree()->Reset();  // decides anew which commands it takes
+  EXPECT_EQ(status_of(without_ata.erase(overwrite)), "NOT_SUPPORTED");
+  EXPECT_EQ(without_ata.sent(), std::vector<Passage>());
   for (const std::string kind : {"sas-drive", "sata-drive"}) {
     Drives drives(Drives::unable, kind);
     EXPECT_EQ(status_of(drives.erase(overwrite)), "NOT_SUPPORTED");
@@ -95,7 +91,6 @@ TEST(EraseDrive, IsRefusedWhereNothingCanDoIt) {
 }
 
 TEST(EraseDrive, ErasesThatDriveAsItIsTold) {
-  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads)
     for (const unsigned request : {crypto_scramble, block_erase, overwrite, pattern_2}) {
       Drives drives(controller, kind);
@@ -115,7 +110,6 @@ TEST(EraseDrive, RefusesAWordThatErasesNothing) {
 }
 
 TEST(EraseDrive, TellsWhenTheCommandFails) {
-  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads)
     for (const Fault fault : {Fault::refused, Fault::timed_out, Fault::failed}) {
       Drives drives(controller, kind);
@@ -127,7 +121,6 @@ TEST(EraseDrive, TellsWhenTheCommandFails) {
 }
 
 TEST(EraseDrive, SendsNothingAfterAFailure) {
-  let_drives_take_ata_commands();
   for (const auto& [controller, kind] : roads) {
     Drives drives(controller, kind);
     EXPECT_EQ(status_of(drives.erase(overwrite, Core::OperationReturn(ATTR_VALUE_STATUS_DEVICE_DELETED))),

@@ -34,7 +34,7 @@ void publish_oem_numbers(const DriveReply& reply) {
 
 /// Whether the drive that answers is the one that the controller means.
 void check_serial_number(Schema::PhysicalDrive& drive) {
-  if (drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED)) return;
+  if (Schema::hasFailed(drive)) return;
   const std::string answer = drive.asked<VPDPage80>().serialNumber();
   if (answer.empty()) return;
   drive.Publish(names::ATTR_NAME_VPD80_SERIAL_NUMBER, answer);

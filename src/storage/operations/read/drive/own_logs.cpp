@@ -107,10 +107,12 @@ bool keeps_no_logs(Core::Device& drive) {
   return std::ranges::count(keeping, drive.getValueFor(names::ATTR_NAME_INTERFACE)) == 0;
 }
 
-const Core::OperationRows rows = {{names::OPERATION_READ_EXTENDED_INFO,
-                                   Kind::read,
-                                   on<read_behind_adapter, read_drive>,
-                                   {{keeps_no_logs, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}}};
+const Core::OperationRows rows = {
+    {names::OPERATION_READ_EXTENDED_INFO,
+     Kind::read,
+     on<read_behind_adapter, read_drive>,
+     {{keeps_no_logs, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE},
+      {Schema::hasFailed, names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE}}}};
 
 }  // namespace
 

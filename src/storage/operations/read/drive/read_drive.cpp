@@ -31,8 +31,8 @@ void read_drive(Schema::PhysicalDrive& drive, const DeviceOperation& operation) 
   const DriveReply reply{drive, *controller, *status};
   publishKind(reply);
   publishStatus(reply);
-  if (!drive.getValueFor(names::ATTR_NAME_STATUS).starts_with(names::ATTR_VALUE_STATUS_FAILED)) {
-    publishWear(reply);  // these can ask the drive itself, and a failed one doesn't answer
+  if (!Schema::hasFailed(drive)) {  // these can ask the drive itself
+    publishWear(reply);
     publishSanitize(reply);
   }
   publishSecurity(reply);
