@@ -28,7 +28,7 @@ std::string non_empty(const Disk& disk, std::string_view symbol) {
 }
 
 int number(const Disk& disk, std::string_view symbol) {
-  return Extensions::String::toNumber<int>(disk.getAttr(symbol));
+  return leading_number<int>(disk.getAttr(symbol));
 }
 
 /// Also for drives of which no more than that is known.

@@ -1,3 +1,4 @@
+// What two packages of drive firmware differ in.
 #include <algorithm>
 
 #include "base/ddff.hpp"

@@ -1,3 +1,4 @@
+// A package of drive firmware as text, for the log.
 #include <algorithm>
 #include <cstddef>
 #include <cstdio>

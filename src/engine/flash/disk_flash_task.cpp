@@ -76,7 +76,7 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   auto* const disk = dynamic_cast<Disk*>(&device);
   if (!disk) return Outcome(InternalError) << name_of(device) << " is not a flashable device";
 
-  const auto buffer = Extensions::String::toNumber<std::uint32_t>(disk->getAttr(names::PhysicalDriveAttrDevBufSize));
+  const auto buffer = leading_number<std::uint32_t>(disk->getAttr(names::PhysicalDriveAttrDevBufSize));
   const std::size_t size = getFirmwareImageFor(*disk).size();
   if (buffer != 0 && buffer < size)
     logger().printf(engineering, "Device %s buffer size of %u is too small for FW image of size %zu\n",

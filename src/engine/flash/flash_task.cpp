@@ -147,7 +147,7 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
   if (outcome->code == FlashingInterrupt.code) return keep(device, outcome);
   try {
     require_node(device);
-    std::string text = String::trim(outcome.text());
+    std::string text(trimmed(outcome.text()));
     if (!text.empty()) text += "\n";
     check_afterwards(device);
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
@@ -222,7 +222,7 @@ std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
   for (const FlashDeviceBase* device : devices_) titles.push_back(text_or_id(*device, &FlashDeviceBase::title));
   return "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code()) + "\n  " +
-         String::replaceAll(String::trim(worst_.text()), "\n", "\n  ") + "\n";
+         String::replaceAll(trimmed(worst_.text()), "\n", "\n  ") + "\n";
 }
 
 }  // namespace KestroComponent

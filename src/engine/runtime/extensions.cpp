@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "base/text.hpp"
+
 namespace Extensions {
 
 std::vector<std::string> String::split(std::string_view text, std::string_view delimiters, bool keepEmpty) {

@@ -8,8 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/text.hpp"
-
 namespace Extensions {
 
 namespace String {
@@ -25,13 +23,6 @@ bool startsWithi(std::string_view text, std::string_view prefix);
 bool endsWithi(std::string_view text, std::string_view suffix);
 
 std::string times(std::string_view text, std::size_t count);
-
-/// The names that the flash tasks have for what base/text.hpp does.
-inline std::string trim(std::string_view text) { return std::string(trimmed(text)); }
-template <class Number>
-Number toNumber(std::string_view text) {
-  return leading_number<Number>(text);
-}
 
 }  // namespace String
 
