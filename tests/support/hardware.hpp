@@ -133,7 +133,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     return send("KA_WriteBootStrap", id, data, {static_cast<int>(offset)});
   }
   bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) override {
-    return send("SEP_Flash", id, image, {reset});
+    return send(reset ? "SEP_Flash with reset" : "SEP_Flash", id, image);
   }
 
  private:

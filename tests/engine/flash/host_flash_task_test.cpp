@@ -50,14 +50,14 @@ struct HostFlash : PackageRun, testing::Test {
 };
 
 const std::string controller_twice = "KA_Flash array for controllers, KA_Flash array for controllers",
-                  pause = "BMIC_PauseHotplugEvents array", flashed = "SEP_Flash processor 0 for processors",
+                  pause = "BMIC_PauseHotplugEvents array", flashed = "SEP_Flash processor for processors",
                   resume = "BMIC_ResumeHotplugEvents array";
 
 TEST_F(HostFlash, SendsWholeImagesToControllersFirst) {
   add_processor("another", "adapter");
   EXPECT_EQ(flash({"processor", "another", "array"}), 21) << said;
   EXPECT_EQ(commands(),
-            "SEP_Flash another 0 for processors, " + controller_twice + ", " + pause + ", " + flashed + ", " + resume);
+            "SEP_Flash another for processors, " + controller_twice + ", " + pause + ", " + flashed + ", " + resume);
 }
 
 TEST_F(HostFlash, NeverTakesAFailureForSuccess) {
@@ -78,7 +78,7 @@ TEST_F(HostFlash, NeverTakesAFailureForSuccess) {
   for (const auto& each : cases) {
     hardware->failing.clear();
     hardware->on_call = [&, time = 0](const std::string& call) mutable {
-      if (call.starts_with(each.failing) && ++time == each.time) hardware->failing.insert(each.failing);
+      if (call == each.failing && ++time == each.time) hardware->failing.insert(call);
     };
     EXPECT_EQ(flash({each.device}), each.status) << said;
     EXPECT_EQ(commands(), each.commands);
