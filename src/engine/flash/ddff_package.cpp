@@ -27,9 +27,7 @@ std::string non_empty(const Disk& disk, std::string_view symbol) {
   return value;
 }
 
-int number(const Disk& disk, std::string_view symbol) {
-  return leading_number<int>(disk.getAttr(symbol));
-}
+int number(const Disk& disk, std::string_view symbol) { return leading_number<int>(disk.getAttr(symbol)); }
 
 /// Also for drives of which no more than that is known.
 bool is_sata(const Disk& disk) { return disk.getAttr(names::ATTR_NAME_INTERFACE).find("SATA") != std::string::npos; }

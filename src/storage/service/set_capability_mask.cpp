@@ -1,8 +1,7 @@
 // Switches what the storage library may do at all.
-#include "storage/core/capability_mask.hpp"
-
 #include <algorithm>
 
+#include "storage/core/capability_mask.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/schema/mod_root.hpp"
 
