@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/text.hpp"
-#include "engine/installer/device_filters.hpp"
+#include "engine/flash/device_filters.hpp"
 #include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
@@ -104,11 +104,9 @@ bool is_silent(const FlashDeviceBase& device) {
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
-  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(), restriction = RestrictionFilter(run.task),
-               status = StatusFilter();
-  DeviceFilters filters = {&support, &spec, &restriction};
-  if (!run.options.hasOpt("force-ignore-bad-dev-status")) filters.push_back(&status);
-  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), filters);
+  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(),
+               restriction = RestrictionFilter(run, Moment::choice), status = StatusFilter(run);
+  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), {&support, &spec, &restriction, &status});
   state.supportedDevices = support.kept;
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
@@ -282,24 +280,20 @@ void identifyFlashCandidates(InstallerState& state) {
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
-  DeviceFilter vendor = DeviceVendorFilter(), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
-  const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
-  DeviceFilters filters;
-  if (!insists("force")) filters.push_back(&vendor);
-  if (!insists("rewrite")) filters.push_back(&rewrite);
-  if (!insists("downgrade")) filters.push_back(&downgrade);
+  DeviceFilter vendor = DeviceVendorFilter(run), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
   const std::size_t chosen = targets.size();
-  targets = find_flashable(targets, filters);
+  targets = find_flashable(targets, {&vendor, &downgrade, &rewrite});
   const std::size_t left = targets.size();
-  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
+  Outcome left_out = outcomes::NothingToFlash;
+  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite}) {
     report_left_out(run, logs, titles_of(filter->dropped), filter->rule);
+    if (!filter->dropped.empty()) left_out.add(filter->outcome);
+  }
   report_waiting_firmware(run, {&downgrade, &rewrite});
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
-  Outcome outcome = drop_silent(run, targets);
-  if (left == chosen) return outcome;
-  Outcome left_out = downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade;
   if (!vendor.dropped.empty())  // they needn't be up to date
     left_out.remark(std::to_string(vendor.dropped.size()) + " device(s) left out: " + vendor.rule);
+  Outcome outcome = drop_silent(run, targets);
   outcome.add(left_out);
   return outcome;
 }

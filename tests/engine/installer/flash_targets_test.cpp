@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/installer/device_filters.hpp"
+#include "engine/flash/device_filters.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
 

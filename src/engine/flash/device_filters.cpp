@@ -1,9 +1,10 @@
-#include "engine/installer/device_filters.hpp"
+#include "engine/flash/device_filters.hpp"
 
 #include <algorithm>
 #include <memory>
 
 #include "base/text.hpp"
+#include "engine/direct/direct_device.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 #include "engine/xml/xml_device_matcher.hpp"
@@ -53,6 +54,32 @@ std::string protocol(const hal::DeviceBase& device) {
   return disk->getAttr(names::ATTR_NAME_INTERFACE);
 }
 
+/// Somebody who gives one of the options has the rule not hold.
+DeviceFilter unless(std::initializer_list<const char*> options, const RunContext& run, DeviceFilter filter) {
+  if (std::ranges::any_of(options, [&](const char* option) { return run.options.hasOpt(option); }))
+    filter.judge = [](FlashDeviceBase&) { return keep; };
+  return filter;
+}
+
+/// Otherwise it is a drive with a record.
+bool is_in_tree(const FlashDeviceBase& device) { return device.getParent(); }
+
+/// Other makers' drives have versions of their own.
+std::partial_ordering compare_to_package(const RunContext& run, const FlashDeviceBase& device) {
+  if (!isFlashTargetQN(device)) return std::partial_ordering::unordered;
+  return compare_firmware(
+      device, is_in_tree(device) ? run.component.getVersion(device, run.directory) : run.component.getVersion());
+}
+
+/// By its own verdict, or by that on a device above it.
+bool is_left_out(FlashDeviceBase& device, const DeviceFilter& filter) {
+  if (ask(filter, device) != keep) return true;
+  for (hal::DeviceBase* above = device.getParent(); above && !above->isRoot(); above = above->getParent())
+    if (auto* const judged = dynamic_cast<FlashDeviceBase*>(above); judged && ask(filter, *judged) == drop_all)
+      return true;
+  return false;
+}
+
 /// Drives behind these adapters look as if they could be flashed.
 bool hides_its_drives(const hal::DeviceBase& controller) {
   constexpr std::size_t name_offset = std::string_view("Generic HBA ").size();
@@ -60,6 +87,36 @@ bool hides_its_drives(const hal::DeviceBase& controller) {
   const std::string_view name = std::string_view(title).substr(std::min(name_offset, title.size()));
   return name.starts_with("MegaRAID") || name.starts_with("AIC-7899P U160/m");
 }
+
+/// The expression in TASK.xml.
+class Restriction {
+ public:
+  Restriction(const Xml::XmlHandlerElement& expression, Moment moment) : matcher_(expression) {
+    matcher_.setupEndExpressionHandler("expr-recursive", [this](const auto&, bool holds) {
+      is_recursive_ = is_recursive_ || holds;
+      return holds;
+    });
+    // Has the device flashed after a reboot, and leaves it out only when it can't do that. By the time of its flash
+    // somebody may have chosen otherwise.
+    matcher_.setupEndExpressionHandler("expr-defer", [this, moment](const auto&, bool holds) {
+      constexpr auto deferred = FlashDeviceBase::FlashType::deferred;
+      const bool asks_only = moment == Moment::flash;
+      return holds && !(asks_only ? device_->supportFlashType(deferred) : device_->setFlashType(deferred, false));
+    });
+  }
+
+  DeviceFilter::Verdict judge(FlashDeviceBase& device) {
+    device_ = &device;
+    is_recursive_ = false;
+    if (!matcher_.match(device)) return keep;
+    return is_recursive_ ? drop_all : drop;
+  }
+
+ private:
+  Xml::XmlDeviceMatcher matcher_;
+  FlashDeviceBase* device_ = nullptr;
+  bool is_recursive_ = false;
+};
 
 }  // namespace
 
@@ -120,47 +177,36 @@ DeviceFilter SpecFilter() {
   return {.rule = "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5", .judge = [](FlashDeviceBase& device) {
             const auto* const disk = dynamic_cast<const Disk*>(&device);
             // One that doesn't say is refused as silent when its turn comes, and not as old.
-            if (!disk || !disk->isDiskType(Disk::ProtocolSAS) || hidesItsVendor(*disk)) return keep;
+            if (!disk || !is_in_tree(*disk) || !disk->isDiskType(Disk::ProtocolSAS) || hidesItsVendor(*disk))
+              return keep;
             constexpr int spc2 = 4, spc5 = 7;
             const int revision = leading_number<int>(disk->getAttr(names::PhysicalDriveAttrSPCRev), 16);
             return keep_if(revision >= spc2 && revision <= spc5);
           }};
 }
 
-DeviceFilter StatusFilter() {
-  return {.rule = "Requires device and all attached and associated devices to have \"OK\" status",
-          .judge = [](FlashDeviceBase& device) {
-            if (!device.isOk() || !device.areParentsOk()) return drop_all;
-            return keep_if(device.areAssociatesOk() && device.areAcquaintancesOk());
-          }};
+DeviceFilter StatusFilter(const RunContext& run) {
+  return unless({"force-ignore-bad-dev-status"}, run,
+                {.rule = "Requires device and all attached and associated devices to have \"OK\" status",
+                 .judge = [](FlashDeviceBase& device) {
+                   if (!device.isOk() || !device.areParentsOk()) return drop_all;
+                   return keep_if(device.areAssociatesOk() && device.areAcquaintancesOk());
+                 }});
 }
 
-DeviceFilter RestrictionFilter(const TaskXmlHandler& task) {
-  struct Restriction {
-    explicit Restriction(const Xml::XmlHandlerElement& expression) : matcher(expression) {
-      matcher.setupEndExpressionHandler("expr-recursive", [this](const auto&, bool holds) {
-        recursive = recursive || holds;
-        return holds;
-      });
-      // Has the device flashed after a reboot. It is left out only when it can't do that.
-      matcher.setupEndExpressionHandler("expr-defer", [this](const auto&, bool holds) {
-        return holds && !device->setFlashType(FlashDeviceBase::FlashType::deferred, false);
-      });
+DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
+  const auto& restrictions = run.task.getNode("dependencies/restrictions").getElements();
+  const auto restriction = restrictions.empty() ? nullptr : std::make_shared<Restriction>(restrictions.front(), moment);
+  const auto judge = [restriction, &run](FlashDeviceBase& device) {
+    try {
+      return restriction ? restriction->judge(device) : keep;
+    } catch (const DirectDevice::UntoldException& question) {
+      run.logger.printf(ComponentLogger::engineering, "TASK.xml doesn't count for %s: %s\n", device.getID().c_str(),
+                        question.what());
+      return keep;
     }
-
-    Xml::XmlDeviceMatcher matcher;
-    FlashDeviceBase* device = nullptr;
-    bool recursive = false;
   };
-  const auto& restrictions = task.getNode("dependencies/restrictions").getElements();
-  const auto restriction = restrictions.empty() ? nullptr : std::make_shared<Restriction>(restrictions.front());
-  return {.rule = task.getNode("dependencies/description").getValue(), .judge = [restriction](FlashDeviceBase& device) {
-            if (!restriction) return keep;
-            restriction->device = &device;
-            restriction->recursive = false;
-            if (!restriction->matcher.match(device)) return keep;
-            return restriction->recursive ? drop_all : drop;
-          }};
+  return {.rule = run.task.getNode("dependencies/description").getValue(), .judge = judge};
 }
 
 bool isFlashTargetQN(const FlashDeviceBase& device) {
@@ -177,29 +223,52 @@ bool hidesItsVendor(const FlashDeviceBase& device) {
 
 std::strong_ordering compare_firmware(const FlashDeviceBase& device, const std::string& package_version) {
   const std::string firmware = device.firmware();
-  if (dynamic_cast<const Disk*>(&device)) return last_four(firmware) <=> last_four(package_version);
-  return compare_versions(firmware, package_version);
+  if (!dynamic_cast<const Disk*>(&device)) return compare_versions(firmware, package_version);
+  if (!is_in_tree(device)) return QNDriveVersion(last_four(firmware)) <=> QNDriveVersion(last_four(package_version));
+  return last_four(firmware) <=> last_four(package_version);
 }
 
-DeviceFilter DeviceVendorFilter() {
-  return {.rule = "Non-QN devices require --force on command-line",
-          .judge = [](FlashDeviceBase& device) { return keep_if(isFlashTargetQN(device) || hidesItsVendor(device)); }};
+DeviceFilter DeviceVendorFilter(const RunContext& run) {
+  return unless(
+      {"force"}, run,
+      {.rule = "Non-QN devices require --force on command-line",
+       .judge = [](FlashDeviceBase& device) { return keep_if(isFlashTargetQN(device) || hidesItsVendor(device)); },
+       .outcome = outcomes::FlashNotRequired});  // they needn't be up to date
 }
 
 DeviceFilter DowngradeFilter(const RunContext& run) {
-  return {.rule = "Device(s) have newer firmware versions and can only be updated with --force or --downgrade",
-          .judge = [&run](FlashDeviceBase& device) {
-            return keep_if(!isFlashTargetQN(device) ||
-                           compare_firmware(device, run.component.getVersion(device, run.directory)) <= 0);
-          }};
+  return unless({"force", "downgrade"}, run,
+                {.rule = "Device(s) have newer firmware versions and can only be updated with --force or --downgrade",
+                 .judge = [&run](FlashDeviceBase& device) { return keep_if(!(compare_to_package(run, device) > 0)); },
+                 .outcome = outcomes::NoFlashAttemptMade});
 }
 
 DeviceFilter RewriteFilter(const RunContext& run) {
-  return {.rule = "Device(s) are up-to-date and can only be updated with --force or --rewrite",
-          .judge = [&run](FlashDeviceBase& device) {
-            return keep_if(!isFlashTargetQN(device) ||
-                           compare_firmware(device, run.component.getVersion(device, run.directory)) != 0);
-          }};
+  return unless({"force", "rewrite"}, run,
+                {.rule = "Device(s) are up-to-date and can only be updated with --force or --rewrite",
+                 .judge = [&run](FlashDeviceBase& device) { return keep_if(!(compare_to_package(run, device) == 0)); },
+                 .outcome = outcomes::FlashNotRequired});
+}
+
+Identity Identity::of(const hal::DeviceBase& device) {
+  return {is_drive(device.type()) ? device.getAttr(names::ATTR_NAME_DRIVE_MODEL) : device.flashModel(),
+          device.serialNumber()};
+}
+
+bool Identity::has_serial_number_of(const Identity& other) const {
+  const std::string_view one = serial_number, two = other.serial_number;
+  return one.empty() == two.empty() && (one.find(two) != one.npos || two.find(one) != two.npos);
+}
+
+OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, FlashDeviceBase& device) {
+  const Identity now = Identity::of(device);
+  if (now.model != chosen.model || !now.has_serial_number_of(chosen))
+    return Outcome(outcomes::FlashNotAllowed)
+           << "Another device is in its place: " << now.model << " " << now.serial_number;
+  for (const DeviceFilter& filter : {SpecFilter(), RestrictionFilter(run, Moment::flash), DeviceVendorFilter(run),
+                                     DowngradeFilter(run), RewriteFilter(run)})
+    if (is_left_out(device, filter)) return Outcome(filter.outcome) << filter.rule;
+  return MayBeFlashed();
 }
 
 }  // namespace KestroComponent
