@@ -30,6 +30,8 @@ struct DirectDrive {
   virtual std::string address() const = 0;
   /// A value of names::ATTR_NAME_INTERFACE.
   virtual std::string_view interface() const = 0;
+  /// Why the drive must not be flashed now. Empty as far as is known.
+  virtual std::string fault() const { return {}; }
   /// When new firmware runs: "immediate" or "deferred".
   virtual const char* update_type() const = 0;
   /// The drive for a log, a line for each thing that is known of it.
@@ -53,6 +55,7 @@ struct DunmarController {
   std::string model;
   std::string serial_number;
   std::string health{names::ATTR_VALUE_STATUS_OPTIMAL};
+  bool has_healthy_arrays = true;  ///< as far as is known
   std::string driver_name;
   std::string driver_version;
 };
@@ -79,6 +82,9 @@ struct DunmarDrive : DirectDrive {
   std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }
   std::string address() const override { return std::to_string(controller.id) + ":" + std::to_string(device_id); }
   std::string_view interface() const override { return interface_type; }
+  /// A drive of an array isn't flashed while any array of its controller lacks one.
+  std::string fault() const override;
+  bool is_in_array() const;
   const char* update_type() const override { return "immediate"; }
 };
 

@@ -88,6 +88,12 @@ bool hides_its_drives(const hal::DeviceBase& controller) {
   return name.starts_with("MegaRAID") || name.starts_with("AIC-7899P U160/m");
 }
 
+OutcomeOr<MayBeFlashed> check_identity(const Identity& chosen, const Identity& now) {
+  if (now.model == chosen.model && now.has_serial_number_of(chosen)) return MayBeFlashed();
+  return Outcome(outcomes::FlashNotAllowed)
+         << "Another device is in its place: " << now.model << " " << now.serial_number;
+}
+
 /// The expression in TASK.xml.
 class Restriction {
  public:
@@ -261,14 +267,25 @@ bool Identity::has_serial_number_of(const Identity& other) const {
 }
 
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, FlashDeviceBase& device) {
-  const Identity now = Identity::of(device);
-  if (now.model != chosen.model || !now.has_serial_number_of(chosen))
-    return Outcome(outcomes::FlashNotAllowed)
-           << "Another device is in its place: " << now.model << " " << now.serial_number;
+  if (const auto refusal = check_identity(chosen, Identity::of(device))) return refusal;
   for (const DeviceFilter& filter : {SpecFilter(), RestrictionFilter(run, Moment::flash), DeviceVendorFilter(run),
                                      DowngradeFilter(run), RewriteFilter(run)})
     if (is_left_out(device, filter)) return Outcome(filter.outcome) << filter.rule;
   return MayBeFlashed();
+}
+
+bool keeps(const DeviceFilter& filter, const DirectDrive& drive) {
+  DirectDevice device(drive);
+  return filter.judge(device.device) == keep;
+}
+
+OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const DirectDrive& chosen, const DirectDrive& now) {
+  DirectDevice device(now);
+  return judge_again(run, Identity::of(DirectDevice(chosen).device), device.device);
+}
+
+OutcomeOr<MayBeFlashed> check_identity(const DirectDrive& chosen, const DirectDrive& now) {
+  return check_identity(Identity::of(DirectDevice(chosen).device), Identity::of(DirectDevice(now).device));
 }
 
 }  // namespace KestroComponent

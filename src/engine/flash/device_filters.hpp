@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/runtime/outcome.hpp"
@@ -74,6 +75,12 @@ struct Identity {
 /// Whether the chosen device may still be flashed, as it tells now. Whoever asks has just had it read afresh, and looks
 /// after its status.
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, hal::FlashDeviceBase& device);
+
+// The same for drives that the tree doesn't know.
+bool keeps(const DeviceFilter& filter, const DirectDrive& drive);
+OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const DirectDrive& chosen, const DirectDrive& now);
+/// Before another attempt, which goes on with what the first one began.
+OutcomeOr<MayBeFlashed> check_identity(const DirectDrive& chosen, const DirectDrive& now);
 
 /// Whether the device is one of the maker's. All but SAS drives count as such.
 bool isFlashTargetQN(const hal::FlashDeviceBase& device);

@@ -167,6 +167,7 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
       {"array", {}, ndu, {}, "0001", 107},
       {"array", untold, ndu, {}, "0001", 107},  // likewise
   };
+  add_option("--rewrite");
   for (const auto& each : cases) {
     add(each.controller, each.drive);
     hardware->failing = each.failing;

@@ -15,11 +15,13 @@ namespace {
 /// host bus adapter. The package fits all but the adapter.
 struct FlashCandidates : PackageRun, testing::Test {
   FlashCandidates() {
+    write_file("for-drives-outside.fw", image);
     context->component.parse(Extensions::String::replaceAll(
         description, "</sw_keys>",
         "<sw_keys_and><sw_key name='abcd1234'><sw_key_expectedpath>ctrl</sw_key_expectedpath></sw_key></sw_keys_and>"
         "<sw_keys_and><sw_key name='BOX 12'><sw_key_expectedpath>sep</sw_key_expectedpath></sw_key></sw_keys_and>"
-        "</sw_keys>"));
+        "</sw_keys><payload><Devices><Device><FirmwareImages><FileName>for-drives-outside.fw</FileName>"
+        "</FirmwareImages></Device></Devices></payload>"));
     hardware->failing = {"NVME_NDU_Check"};
     hardware->add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "1234ABCD"}});
     hardware->add("sep", names::ATTR_VALUE_TYPE_SEP, {{names::ATTR_NAME_PRODUCT_ID, "Box 12"}}, "ctrl");
