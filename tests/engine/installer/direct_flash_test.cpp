@@ -133,8 +133,8 @@ TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
   EXPECT_EQ(flash({current}), 2);
   EXPECT_EQ(flash({newer, current}), 3);
   EXPECT_EQ(flashed, "");
-  EXPECT_EQ(flash({newer, current, old}), 20);
-  EXPECT_EQ(flashed, "old ");
+  EXPECT_EQ(flash({newer, current, old, old}), 20);
+  EXPECT_EQ(flashed, "old ") << "and nobody twice whom the package names twice";
   add_option("--downgrade");
   EXPECT_EQ(flash({newer, current, old}), 20);
   EXPECT_EQ(flashed, "newer old ");

@@ -125,6 +125,32 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundOutsideTheTree) {
   EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
 }
 
+/// What keeps a drive of the tree from being flashed holds on other roads to it, too.
+TEST_F(FlashCandidates, AreNotFlashedOnAnotherRoadEither) {
+  DunmarDrive twin, single;
+  twin.vendor = single.vendor = "QN";
+  twin.model = single.model = "XY100";
+  twin.serial_number = "Sinarray";  // its controller leaves out the blanks in it
+  const std::string serial = "<expr operator='eq' lhs='device:PhysicalDriveAttrSerialNumber' rhs='Sin array'/>",
+                    model = "<expr operator='eq' lhs='device:PhysicalDriveAttrModel' rhs='QN XY100'/>",
+                    wwid = "<expr operator='eq' lhs='device:PhysicalDriveAttrWWID' rhs=''/>";
+  const struct {
+    std::string restriction;
+    std::string_view status;
+    std::size_t offered;
+  } cases[] = {{"", "", 2}, {serial, "", 1}, {model, "", 0}, {wwid, "", 1}, {"", "ATTR_VALUE_STATUS_FAILED", 1}};
+  for (const auto& [restriction, status, offered] : cases) {
+    restrict(restriction);
+    set("in array", names::ATTR_NAME_STATUS, status);
+    state.dunmar = {};
+    state.dunmar.discoveredDrives = {twin, single};
+    EXPECT_EQ(candidates().find("in array"), std::string::npos);
+    EXPECT_EQ(state.dunmar.candidateDrives.size(), offered) << restriction << status;
+  }
+  EXPECT_NE(engineering_log().find("TASK.xml doesn't count for MC:,PD:0:0:0: The controller of the drive"),
+            std::string::npos);
+}
+
 TEST_F(FlashCandidates, AreSummedUp) {
   set("ctrl", names::ATTR_NAME_FIRMWARE_VERSION, "9.10");  // has the word, though drives run older firmware
   candidates();
