@@ -173,6 +173,29 @@ void report_unwell_drives(RunContext& run, const std::vector<DunmarDrive>& drive
   log_report(run, everywhere, unwell);
 }
 
+void report_unsupported(const InstallerState& state, const DeviceFilter& support) {
+  FlashDevices devices = support.dropped;
+  devices.erase(state.run->system.getDeviceTree().get());
+  Report unsupported{"The following devices are not supported by this component", titles_of(devices), support.rule};
+  if (!support.rule.empty()) {
+    add_titles(unsupported.titles, state.dunmar.unsupportedDrives);
+    add_titles(unsupported.titles, state.pellox.unsupportedDrives);
+  }
+  log_report(*state.run, engineering, unsupported);
+}
+
+void report_supported(const InstallerState& state) {
+  RunContext& run = *state.run;
+  Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
+  add_titles(supported.titles, state.dunmar.candidateDrives);
+  add_titles(supported.titles, state.pellox.candidateDrives);
+  supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
+  log_report(run, engineering, supported);
+  if (!supported.titles.empty() || !state.supportedDevices.empty() || !state.refused.empty()) return;
+  run.logger.printf(everywhere, "No device was found that this component supports\n");
+  report_unwell_controllers(run);
+}
+
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
@@ -205,29 +228,14 @@ void filterFlashCandidates(InstallerState& state) {
   });
   if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
 
-  support.dropped.erase(run.system.getDeviceTree().get());
-  Report unsupported{"The following devices are not supported by this component", titles_of(support.dropped),
-                     support.rule};
-  if (!support.rule.empty()) {
-    add_titles(unsupported.titles, state.dunmar.unsupportedDrives);
-    add_titles(unsupported.titles, state.pellox.unsupportedDrives);
-  }
-  log_report(run, engineering, unsupported);
+  report_unsupported(state, support);
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
     run.logger.printf(logs, "%s\n", restriction.rule.c_str());
   for (const LeftOut* devices :
        {&refusals.restricted, &refusals.off_spec, &refusals.unhealthy, &refusals.without_image})
     devices->report(run);
   report_unwell_drives(run, state.dunmar.candidateDrives);
-
-  Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
-  add_titles(supported.titles, state.dunmar.candidateDrives);
-  add_titles(supported.titles, state.pellox.candidateDrives);
-  supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
-  log_report(run, engineering, supported);
-  if (!supported.titles.empty() || !state.supportedDevices.empty() || !state.refused.empty()) return;
-  run.logger.printf(everywhere, "No device was found that this component supports\n");
-  report_unwell_controllers(run);
+  report_supported(state);
 }
 
 /// New firmware runs at once where that is possible, unless TASK.xml wants it otherwise.
