@@ -7,6 +7,7 @@
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
+#include "engine/flash/held_package.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
@@ -23,46 +24,9 @@ bool is_immediate(const Disk& disk) { return disk.getFlashType() == Disk::FlashT
 
 const char* flash_type(bool immediate) { return immediate ? "immediate" : "deferred"; }
 
-/// Of a package that the drive's controller holds.
-bool set_package_status(const Disk& disk, std::uint32_t status) {
-  return hal::succeeds([&] { return disk.commands().BMIC_SetDeferredUpdateStatus(disk.getID(), status); });
-}
-
-using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
-
-/// Some controllers answer with the whole package, which tells no status.
-std::uint32_t status_in(const hal::DeviceCommands::Bytes& answer) {
-  if (DDFF::is_whole_package(answer)) return DDFF::STATUS::DDFF_UNKNOWN;
-  return record_at<PackageStatus>(answer).DDFFStatus.dwStatus;
-}
-
-/// What the drive's controller tells of its package, when it is done with what `busy` stands for or the time is over.
-std::optional<hal::DeviceCommands::Bytes> package_status(const Disk& disk,
-                                                         std::uint32_t busy = DDFF::STATUS::DDFF_LOADING,
-                                                         int seconds = 4) {
-  for (;; --seconds) {
-    const auto answer = disk.commands().BMIC_SenseDeferredUpdateStatus(disk.getID());
-    if (!answer || status_in(*answer) != busy || seconds == 0) return answer;
-    host::machine().sleep(std::chrono::seconds(1));
-  }
-}
-
-/// Whether the controller will install the package, as far as it tells.
-bool is_waiting(const hal::DeviceCommands::Bytes& answer) {
-  using namespace DDFF::STATUS;
-  return status_in(answer) & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED);
-}
-
-/// The same, or has done it.
-bool is_accepted(const hal::DeviceCommands::Bytes& answer) {
-  return DDFF::is_whole_package(answer) || is_waiting(answer) || status_in(answer) & DDFF::STATUS::DDFF_SUCCESS;
-}
-
-/// Has a controller in RAID mode look at its packages again.
-void refresh_package_status(const Disk& disk) {
-  hal::succeeds([&] {
-    return disk.getCtrl()->getAttr(names::ATTR_NAME_CONTROLLER_MODE) == names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY &&
-           set_package_status(disk, DDFF::STATUS::DDFF_REFRESH);
+bool share_array(const Disk& one, const Disk& other) {
+  return std::ranges::any_of(one.getAssociates(), [&](hal::DeviceBase* associate) {
+    return associate->isType(hal::TypeArray) && other.getAssociates().contains(associate);
   });
 }
 
@@ -83,6 +47,8 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
                     disk->getID().c_str(), buffer, size);
 
   const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
+  if (!behind_adapter)
+    if (const auto refusal = check_controller(*disk)) return *refusal;
   if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(names::ATTR_NAME_INTERFACE)))
     return tryNVMEFlash(*disk);
   const std::vector<Mode> ways = disk->getWriteBufferModeDescs();
@@ -94,6 +60,21 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
+OutcomeOr<MayBeFlashed> DiskFlashTask::check_controller(const Disk& disk) const {
+  const auto answer = HeldPackage(disk).ask();
+  if (answer && answer->status & DDFF::STATUS::DDFF_ERROR)
+    logger().printf(logs | ComponentLogger::terminal,
+                    "The last firmware that its controller had for this drive couldn't be installed\n");
+  const auto busy = std::ranges::find_if(at_work_, [&](const Disk* other) { return share_array(disk, *other); });
+  if (busy == at_work_.end() && !(answer && answer->is_running())) return MayBeFlashed();
+  const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
+  const std::string who = busy == at_work_.end() ? "it" : (*busy)->title() + " of the same array";
+  logger().printf(logs, "The controller of %s is still flashing %s%s\n", disk.title().c_str(), who.c_str(),
+                  ignored ? ", ignoring..." : "");
+  if (ignored) return MayBeFlashed();
+  return Outcome(FlashNotAllowed) << "Its controller is still flashing " << who << ". Don't reboot the host yet";
+}
+
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
 }
@@ -103,6 +84,12 @@ bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatu
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
   return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
          (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
+}
+
+/// Such a drive doesn't run the new firmware before, however it was sent.
+bool DiskFlashTask::activates_by_reset(const Disk& disk) {
+  return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
+         disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "2";
 }
 
 hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
@@ -124,12 +111,13 @@ void DiskFlashTask::requery(const Disk& disk) const {
 }
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way,
-                                                       bool at_once) {
+                                                       bool at_once, bool& may_hold_image) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
+  may_hold_image = may_hold_image || sent.all_but_last;
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.all_but_last || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
@@ -140,7 +128,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
     logger().printf(logs, "Immediate flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (sent && activationIndeterminate(disk, mode)) {
+  if (sent && (activationIndeterminate(disk, mode) || activates_by_reset(disk))) {
     logger().printf(logs, "Immediate flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
   }
@@ -157,25 +145,29 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool immediate = is_immediate(disk);
   const bool at_once = disk.commands().NVME_NDU_Check(disk.getID()) || immediate;
   const bool behind_array = disk.isType(hal::TypeDrive);
+  const HeldPackage held(disk);
   if (behind_array) {
-    const bool cancelled = set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-    const auto status = package_status(disk);
-    if (status ? is_waiting(*status) : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
+    const bool cancelled = held.set_status(DDFF::STATUS::DDFF_CANCELLED);
+    const auto answer = held.ask();
+    if (answer ? answer->is_waiting() : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
       return Outcome(DirectFlashFailed)
              << name_of(disk)
              << " might lose the new firmware at the next boot: its controller doesn't cancel "
                 "other firmware that it holds for it, or doesn't tell whether it holds any";
   }
 
+  bool may_hold_image = false;
   for (const Mode& way : ways) {
-    const auto outcome = flash_directly(disk, image, way, at_once);
+    const auto outcome = flash_directly(disk, image, way, at_once, may_hold_image);
     if (!outcome) continue;
-    if (immediate && behind_array && outcome->code() == ImmediateFlashSuccess.code) refresh_package_status(disk);
+    if (immediate && behind_array && outcome->code() == ImmediateFlashSuccess.code) held.refresh();
     return *outcome;
   }
   if (disk.isDiskType(Disk::ProtocolSATA))
     logger().printf(logs, "Quiesce disk before retrying flash, or perform flash offline\n");
-  return Outcome(DirectFlashFailed) << name_of(disk) << " failed to flash ";
+  Outcome failure = Outcome(DirectFlashFailed) << name_of(disk) << " failed to flash ";
+  if (may_hold_image) failure.remark(new_firmware_may_wait);
+  return failure;
 }
 
 DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mode>& ways, int mode) {
@@ -200,27 +192,32 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
 }
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
+  const HeldPackage held(disk);
   logger().printf(logs, "Write DDFF buffer to disk : ");
   const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);  // it may answer only when the drive is flashed
-  const bool pending = set_package_status(disk, DDFF::STATUS::DDFF_PENDING);
+  const bool pending = held.set_status(DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
   if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
   // While the controller installs this one, another package or an end to it would come in its way.
-  const auto installed = package_status(disk, DDFF::STATUS::DDFF_RUNNING, 300);
-  const std::uint32_t status_now = status_in(installed.value_or(hal::DeviceCommands::Bytes()));
-  const bool still_busy = status_now == DDFF::STATUS::DDFF_RUNNING;
-  if (!pending && !still_busy && status_now != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
-  if (runs_target(disk)) {
+  const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, 300);
+  if (!pending && end && !end->is_running() && end->status != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
+  if ((pending || end) && runs_target(disk)) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (still_busy) return Outcome(UnconfirmedFlash) << name_of(disk) << " is still being flashed by its controller";
-  const auto status = activationIndeterminate(disk, mode) ? package_status(disk) : std::nullopt;
-  if (status && is_accepted(*status)) {
+  if (!end || end->is_running()) {
+    at_work_.push_back(&disk);
+    return Outcome(DDFFFlashFailed) << name_of(disk)
+                                    << (end ? " is still being flashed by its controller. Don't reboot the host yet"
+                                            : " may still be being flashed: its controller doesn't tell. Don't reboot "
+                                              "the host yet");
+  }
+  const auto answer = activationIndeterminate(disk, mode) ? held.ask() : std::nullopt;
+  if (answer && answer->is_accepted()) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
   }
@@ -229,19 +226,16 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
 }
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::check_queued_package(const Disk& disk) const {
-  const auto answer = package_status(disk);
+  const auto answer = HeldPackage(disk).ask();
   if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
-  constexpr std::size_t version_end =
-      offsetof(PackageStatus, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
-  if (answer->size() < version_end)
+  if (!answer->is_complete)
     return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-  if (DDFF::is_whole_package(*answer)) return DeferredFlashSuccess;
-  const auto held = record_at<PackageStatus>(*answer);
-  const std::string_view version = trimmed(field_text(held.DDFFREquest.sComponentROMVersion));
-  const std::string target = getTargetFirmwareVersion(disk).substr(0, sizeof held.DDFFREquest.sComponentROMVersion);
-  if (!is_accepted(*answer) || version != trimmed(target)) {
+  if (answer->is_whole_package) return DeferredFlashSuccess;
+  const std::string target =
+      getTargetFirmwareVersion(disk).substr(0, sizeof payload::DDFF_REQUEST::sComponentROMVersion);
+  if (!answer->is_accepted() || answer->version != trimmed(target)) {
     logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of version %s\n",
-                    held.DDFFStatus.dwStatus.value(), std::string(version).c_str());
+                    answer->status, answer->version.c_str());
     return TryAnotherWay();
   }
   logger().printf(logs, "Deferred DDFF flash queued successfully\n");
@@ -259,12 +253,18 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
     }
     const auto outcome = queue_package(disk, package->get(), way.mode);
     if (!outcome) continue;
-    // The controller may have it all the same, and would install what is said to have failed.
-    if ((*outcome)->counts_as == ComponentLogger::flash_failed) set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
+    if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
+    queued_.push_back(&disk);
     return *outcome;
   }
-  set_package_status(disk, DDFF::STATUS::DDFF_CANCELLED);
-  return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
+  return without_package(disk, Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ");
+}
+
+/// The controller may hold the package all the same, and would install what is said to have failed.
+Outcome DiskFlashTask::without_package(const Disk& disk, Outcome failure) const {
+  const bool is_at_work = std::ranges::count(at_work_, &disk) != 0;
+  if (!is_at_work && !HeldPackage(disk).cancel()) failure.remark(new_firmware_may_wait);
+  return failure;
 }
 
 }  // namespace KestroComponent

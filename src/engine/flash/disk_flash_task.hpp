@@ -23,6 +23,9 @@ class DiskFlashTask : public FlashTask {
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
+  /// Whether the drive's controller is done with what it was given for it, or for another drive of its array.
+  OutcomeOr<MayBeFlashed> check_controller(const Disk& disk) const;
+
   Outcome tryNVMEFlash(const Disk& disk);
   /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
   bool send_to_nvme(const Disk& disk, ConstBytes image) const;
@@ -34,8 +37,11 @@ class DiskFlashTask : public FlashTask {
   bool runs_target(const Disk& disk) const;
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
   static bool activationIndeterminate(const Disk& disk, int mode);
+  static bool activates_by_reset(const Disk& disk);
 
-  OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once);
+  /// Sets `may_hold_image` when the drive may have taken it all, though it didn't say so.
+  OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once,
+                                          bool& may_hold_image);
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
   void requery(const Disk& disk) const;
 
@@ -43,6 +49,10 @@ class DiskFlashTask : public FlashTask {
   OutcomeOr<TryAnotherWay> queue_package(const Disk& disk, ConstBytes package, int mode);
   /// Whether the controller holds the package now, and will install it.
   OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk) const;
+  Outcome without_package(const Disk& disk, Outcome failure) const;
+
+  std::vector<const Disk*> at_work_;  ///< whose controller hadn't ended when the time was over
+  std::vector<const Disk*> queued_;   ///< whose controller holds firmware of this run
 };
 
 }  // namespace KestroComponent

@@ -109,7 +109,7 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   if (flashed) return confirm(controller, before, pending);
   const bool may_wait = pending.empty() ? taken : compare_versions(pending, before) != 0;
   Outcome failure = Outcome(FlashFailed) << name << " failed to flash ";
-  if (may_wait) failure.remark("New firmware may be waiting all the same: then the next reboot activates it");
+  if (may_wait) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

@@ -65,6 +65,10 @@ class [[nodiscard]] Outcome {
   bool has_details_ = false;
 };
 
+/// The remark on a failure whose last command, or whose undoing, nobody confirmed.
+inline constexpr const char* new_firmware_may_wait =
+    "New firmware may be waiting all the same: then the next reboot activates it";
+
 // What a step can answer in place of an outcome.
 struct MayBeFlashed {};   ///< a check has nothing against the device
 struct TryAnotherWay {};  ///< one way to flash a drive didn't do
