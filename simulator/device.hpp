@@ -56,6 +56,9 @@ class Device {
 
   virtual Answer execute(const Command& command) = 0;
 
+  /// Another one of its kind sits in its place from now on.
+  virtual void replace(const std::string& /*model*/, const std::string& /*serial*/) {}
+
   /// How a controller that the device hangs on reports it.
   virtual void describe(payload::PHYSICAL_DRIVE_STATUS&) const {}
   /// How a controller that erases it says how far it is.

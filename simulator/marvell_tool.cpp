@@ -27,6 +27,11 @@ class MarvellDrive : public Device {
         serial_(declaration.serial()),
         firmware_(declaration, "MV01", 8) {}
 
+  void replace(const std::string& model, const std::string& serial) override {
+    model_ = model;
+    serial_ = serial;
+  }
+
   /// Only the tool reaches the drive.
   Answer execute(const Command&) override { return Answer::refusal(invalid_opcode); }
 

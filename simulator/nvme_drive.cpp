@@ -25,6 +25,11 @@ class NvmeDrive : public Device {
     declaration.get("stored", "");
   }
 
+  void replace(const std::string& model, const std::string& serial) override {
+    model_ = model;
+    serial_ = serial;
+  }
+
   Answer execute(const Command& command) override {
     const auto block = record_at<Nvme_PassThrough>(command.block);
     switch (block.opcode) {

@@ -66,6 +66,12 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
   encryption_ = declaration.choose<std::uint32_t>("self-encrypting", {{"no", 0}, {"yes", 1}, {"locked", 1 | 1 << 5}});
 }
 
+void ScsiDevice::replace(const std::string& model, const std::string& serial) {
+  model_ = model;
+  serial_ = serial;
+  vital_pages_.at(0x80) = with_serial(serial).at(0x80);
+}
+
 Answer ScsiDevice::execute(const Command& command) {
   switch (command.block[0]) {
     case 0x00: return {};  // TEST UNIT READY

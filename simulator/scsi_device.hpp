@@ -46,6 +46,7 @@ class ScsiDevice : public Device {
   ScsiDevice(Declaration& declaration, const ScsiIdentity& identity);
 
   Answer execute(const Command& command) override;
+  void replace(const std::string& model, const std::string& serial) override;
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override;
   std::uint16_t erase_word() const override { return state_ ? state_->erase_word() : std::uint16_t{0}; }
 

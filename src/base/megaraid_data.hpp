@@ -59,7 +59,9 @@ struct Megaraid_DriveInfo {
   le16 drive;
   std::uint8_t unread1[2];
   struct Inquiry {
-    std::uint8_t unread[16];
+    std::uint8_t peripheral;  ///< in the lower five bits the type of device
+    std::uint8_t unread1[7];
+    char vendor[8];
     char product[16];
     char revision[4];
     char serialNumber[32];

@@ -104,6 +104,18 @@ void StorageApiVantle::refresh(const std::string& id) {
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
   log_failures(device->Refresh());
+  read_what_others_ask(*device);
+}
+
+/// Of a box and of a processor their controller tells, when it is asked for what hangs on it. No look at themselves
+/// does that.
+void StorageApiVantle::read_what_others_ask(Core::Device& device) const {
+  const bool is_processor = device.type() == names::ATTR_VALUE_TYPE_SEP;
+  if (!is_processor && device.type() != names::ATTR_VALUE_TYPE_STORAGE_ENCLOSURE) return;
+  const Device reader = is_processor ? device.pParent() : device.getDevicePtr();
+  const auto operation = reader->getOperation(is_processor ? names::OPERATION_DISCOVER_SEPS
+                                                           : names::OPERATION_READ_STORAGE_ENCLOSURE_INFO);
+  if (operation) log_failures({reader->perform(*operation)});
 }
 
 void StorageApiVantle::reenumerate(const std::string& id) {
@@ -111,6 +123,7 @@ void StorageApiVantle::reenumerate(const std::string& id) {
   const Device device = findDevice(id);
   if (!device) throw FailedInitializeLibraryException();
   log_failures(device->Reenumerate());
+  read_what_others_ask(*device);
   if (device != root_) return;
   // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {

@@ -91,6 +91,8 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   static std::string id_of(const Core::Device& device);
   static std::string attribute(const Core::Device& device, std::string_view name);
 
+  void read_what_others_ask(Core::Device& device) const;
+
   void log(const char* format, ...) const __attribute__((format(printf, 2, 3)));
   void log_table(ConstBytes data) const;
   void log_bytes(const char* label, ConstBytes data) const;

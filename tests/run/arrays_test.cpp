@@ -1,4 +1,5 @@
 // Whole runs of a package for drives that are in arrays: what it lists, which it offers, and why not the others.
+#include "simulator/enclosure.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -97,6 +98,7 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
   constexpr auto is_flash = [](const simulator::Passage& passage) { return simulator::bmic(0x36)(passage); };
   static constexpr auto fail = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
   static constexpr auto expand = [](auto&, payload::LOGICAL_DRIVE_STATUS& status) { status.bUnitStatus = 10; };
+  static constexpr auto overheat = [](simulator::Enclosure::Status& status) { status.alarmData.bTempStatus = 2; };
   static constexpr auto count = [](const Machine& machine) -> std::uint8_t& {
     auto& controller = machine->device<simulator::KestroArray>("controller");
     return controller.tells<payload::IDENTIFY_CONTROLLER>(0x11).bConfiguredLogicalDrives;
@@ -111,11 +113,15 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
       {"the spare fails", [](const Machine& machine) { machine->device("sas-drive-4").tells = fail; }, 2},
       {"the array expands",
        [](const Machine& machine) { machine->device<simulator::LogicalDrive>("logical-drive").tells = expand; }, 2},
+      {"another drive takes one's place",
+       [](const Machine& machine) { machine->device("sas-drive-3").replace("OTHER", ""); }, 5},
       {"the last drive becomes an array", [](const Machine& machine) { count(machine) = 0; }, 5},
+      {"their box gets too hot",
+       [](const Machine& machine) { machine->device<simulator::Enclosure>("enclosure").tells = overheat; }, 1},
   };
   for (const auto& [event, happen, flashes] : cases) {
     SCOPED_TRACE(event);
-    const Machine machine{"controller\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
+    const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
                           "logical-drive raid=5 drives=1-3 spares=4\nlogical-drive drives=6"};
     count(machine) = 0xFF;  // one less than there are
     machine->traffic.disturb(simulator::Fault::refused,
@@ -132,6 +138,21 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
     EXPECT_EQ(refused, all - flashes) << log.str();
     std::filesystem::remove(folder / "Component.log");
   }
+}
+
+/// The drives that need no update would have the last word.
+TEST_F(DrivePackage, SaysWhichDrivesWereLeftBehind) {
+  const Machine machine{"controller\nsas-drive\nsas-drive\nsas-drive firmware=SA02\nlogical-drive raid=1 drives=1-2"};
+  const std::string devices = folder / "devices.xml";
+  EXPECT_EQ(run({"--discovery", devices}), 3) << output;
+  machine->device("sas-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+  EXPECT_EQ(run({"--silent"}), 2) << output;
+  EXPECT_NE(output.find("\n2 device(s) left out: Requires device and all"), std::string::npos) << output;
+
+  EXPECT_EQ(run({"--silent", "--usexml", devices}), 6) << output;
+  for (const char* text : {"Could not find device AC:",
+                           "\nDrive 1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) isn't updated. Status: FAILED\n"})
+    EXPECT_NE(output.find(text), std::string::npos) << text << output;
 }
 
 /// Whatever goes wrong on the second controller: the first one's drives are offered, and of the second's none whose

@@ -63,6 +63,17 @@ TEST_P(DriveFlash, SendsNothingOfAnImageThatTheCommandsCannotCarry) {
 
 INSTANTIATE_TEST_SUITE_P(Way, DriveFlash, testing::ValuesIn(ways));
 
+/// A drive that expects to fail gets its firmware all the same, and anything does when somebody insists.
+TEST_F(DrivePackage, FlashesWhatWasJudgedFit) {
+  for (const char* state : {"predicts-failure", "erasing"})
+    for (const char* controller : {"controller", "controller drive-firmware=direct"}) {
+      const Machine machine{controller, std::string("sas-drive state=") + state};
+      EXPECT_LT(run({"--silent", "--force-ignore-bad-dev-status"}), 2) << output;
+      machine->reboot();
+      EXPECT_EQ(machine->device("sas-drive").declaration().get("firmware", ""), "SA02");
+    }
+}
+
 class SataPackage : public DrivePackage {
  protected:
   SataPackage() : DrivePackage("sata-drive") {}

@@ -94,7 +94,7 @@ TEST_P(MarvellFaults, ClaimNothingThatTheDriveDoesNotHold) {
   const Machine sound{"marvell-drive"};
   EXPECT_EQ(run({"--silent"}), 1) << output;
   const std::vector<Passage> calls = sound->traffic.log();
-  EXPECT_EQ(calls.size(), 6);
+  EXPECT_EQ(calls.size(), 8);
   for (const Passage& call : calls) {
     std::filesystem::remove(folder / "Component.log");
     const Machine machine{"marvell-drive"};

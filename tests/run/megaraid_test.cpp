@@ -90,6 +90,59 @@ TEST_F(MegaraidPackage, IsOfferedForItsDrives) {
   EXPECT_EQ(file.find("<device id"), file.rfind("<device id")) << file;
 }
 
+/// A line names those that can't be flashed as they are. They are offered all the same.
+TEST_F(MegaraidPackage, FlashesNoDriveThatItsArrayCannotSpare) {
+  put_image_for(ways[0]);
+  constexpr std::uint16_t online = 0x18, spare = 0x02, failed = 0x11, jbod = 0x40;
+  constexpr std::uint8_t optimal = 3, degraded = 2, writes_later = 1;
+  const Megaraid_LogicalDriveInfo without_cache{.wantedCache = writes_later, .state = optimal};
+  const struct {
+    std::uint16_t state;
+    Megaraid_LogicalDriveInfo first, second;
+    int status;
+  } cases[] = {
+      {online, {.state = optimal}, {.state = optimal}, 0}, {online, without_cache, {.state = optimal}, 0},
+      {online, without_cache, {.state = degraded}, 6},     {spare, {.state = optimal}, {.state = degraded}, 6},
+      {jbod, {.state = optimal}, {.state = degraded}, 0},  {failed, {.state = optimal}, {.state = optimal}, 6},
+  };
+  for (const auto& [state, first, second, status] : cases) {
+    SCOPED_TRACE(testing::Message() << state << ", " << int{second.state});
+    const auto answer = [&](const Machine& machine) {
+      const auto about = [](std::uint8_t drive) {
+        return [drive](const Passage& passage) {
+          return simulator::megaraid(MegaraidCommand::logical_drive_info)(passage) && passage.block.at(4) == drive;
+        };
+      };
+      machine->device<MegaraidController>("megaraid-controller").tells = [=](auto& info) { info.state = state; };
+      machine->traffic.answer(
+          simulator::megaraid(MegaraidCommand::logical_drive_list),
+          {bytes_of(Megaraid_LogicalDriveList{.count = 2, .entries = {{.target = 0}, {.target = 1}}})});
+      machine->traffic.answer(about(0), {bytes_of(first)});
+      machine->traffic.answer(about(1), {bytes_of(second)});
+    };
+    const Machine machine{ways[0].host()};
+    answer(machine);
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(output.find("Drive 0:252:0(MegaRAID 8i in Slot 1)\n   Status: ") != std::string::npos, status != 0)
+        << output;
+    EXPECT_EQ(running(machine, ways[0]), status == 0 ? "MR02" : "MR01");
+    EXPECT_EQ(run({"--silent", "--force-ignore-bad-dev-status"}), status == 0 ? 2 : 0) << output;
+  }
+}
+
+TEST_F(MegaraidPackage, LeavesOutWhatItHasNoImageForAndWhatIsNoDisk) {
+  put_image_for(ways[0]);
+  std::filesystem::rename(folder / "megaraid-drive.bin", folder / "hidden");
+  const Machine machine{ways[0].host()};
+  EXPECT_EQ(run({"--silent"}), 3) << output;
+  EXPECT_NE(output.find("names no firmware image"), std::string::npos) << output;
+
+  std::filesystem::rename(folder / "hidden", folder / "megaraid-drive.bin");
+  machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.inquiry.peripheral = 5; };
+  EXPECT_EQ(run({"--silent"}), 3) << output;
+  EXPECT_EQ(running(machine, ways[0]), "MR01");
+}
+
 /// The run says who doesn't answer, and which flash it doesn't know the end of.
 TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   const auto impatient = [](int count, char** words) {

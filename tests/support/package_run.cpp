@@ -1,9 +1,13 @@
 #include "tests/support/package_run.hpp"
 
+#include <gtest/gtest.h>
+
 #include <fstream>
 
 #include "base/ddff.hpp"
 #include "engine/hal/flash_device.hpp"
+#include "engine/installer/options.hpp"
+#include "engine/runtime/extensions.hpp"
 
 PackageRun::PackageRun() : context(new KestroComponent::RunContext{.logger = ComponentLogger(*terminal_, *terminal_)}) {
   context->directory = folder.path();
@@ -35,6 +39,18 @@ hal::FlashDeviceBase* PackageRun::device(const std::string& id) const {
 
 void PackageRun::write_file(const std::string& name, const std::string& text) const {
   std::ofstream(folder / name, std::ios::binary) << text;
+}
+
+void PackageRun::name_image(const std::string& name) const {
+  context->component.parse(
+      Extensions::String::replaceAll(description, "</component>",
+                                     "<payload><Devices><Device><FirmwareImages><FileName>" + name +
+                                         "</FileName></FirmwareImages></Device></Devices></payload></component>"));
+}
+
+void PackageRun::add_option(const char* option) const {
+  const char* const words[] = {"CP000001.zvexe", option};
+  EXPECT_FALSE(parseCommandLineOptions(*context, 2, words));
 }
 
 Hardware::Bytes PackageRun::waiting_package(std::string_view version) {

@@ -31,6 +31,9 @@ class PackageRun {
   void take_inventory() { context->system.refreshHardwareInventory(*hardware); }
   hal::FlashDeviceBase* device(const std::string& id) const;
   void write_file(const std::string& name, const std::string& text) const;
+  /// In the description, as the image for drives outside the tree.
+  void name_image(const std::string& name) const;
+  void add_option(const char* option) const;
 
   /// What a controller answers about a package that it will install at the next boot.
   static Hardware::Bytes waiting_package(std::string_view version = "0002");

@@ -1,5 +1,6 @@
 #include "engine/direct/direct_drive.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.hpp"
@@ -23,6 +24,18 @@ std::string DunmarDrive::getid() const {
 
 std::string DunmarDrive::title() const {
   return "Drive " + getid() + "(" + controller.model + " in Slot " + std::to_string(controller.pci_slot) + ")";
+}
+
+/// Or may come to it at any time, as a spare. One in a state that isn't known counts as such.
+bool DunmarDrive::is_in_array() const {
+  constexpr std::string_view single[] = {names::ATTR_VALUE_STATE_JBOD, names::ATTR_VALUE_STATE_UNCONFIGURED_GOOD,
+                                         names::ATTR_VALUE_STATE_UNCONFIGURED_BAD};
+  return std::ranges::count(single, state) == 0;
+}
+
+std::string DunmarDrive::fault() const {
+  if (state == names::ATTR_VALUE_STATE_FAILED) return state;
+  return is_in_array() && !controller.has_healthy_arrays ? "part of an array while not all of them are optimal" : "";
 }
 
 std::string DunmarDrive::getDrivedata() const {

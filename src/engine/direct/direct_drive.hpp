@@ -12,6 +12,7 @@
 #include "base/attribute_names.hpp"
 
 struct DirectDrive {
+  std::string vendor = "NVMe";  ///< as it stands in front of the model where the tree knows the drive
   std::string model;
   std::string serial_number;
   std::string firmware;            ///< what the drive runs
@@ -27,6 +28,10 @@ struct DirectDrive {
   virtual std::string getXmlCtrlID() const = 0;
   /// Where firmware for the drive is sent. It tells apart drives that look the same in the file.
   virtual std::string address() const = 0;
+  /// A value of names::ATTR_NAME_INTERFACE.
+  virtual std::string_view interface() const = 0;
+  /// Why the drive must not be flashed now. Empty as far as is known.
+  virtual std::string fault() const { return {}; }
   /// When new firmware runs: "immediate" or "deferred".
   virtual const char* update_type() const = 0;
   /// The drive for a log, a line for each thing that is known of it.
@@ -50,6 +55,7 @@ struct DunmarController {
   std::string model;
   std::string serial_number;
   std::string health{names::ATTR_VALUE_STATUS_OPTIMAL};
+  bool has_healthy_arrays = true;  ///< as far as is known
   std::string driver_name;
   std::string driver_version;
 };
@@ -75,6 +81,10 @@ struct DunmarDrive : DirectDrive {
   std::string getXmlDeviceID() const override { return getXmlCtrlID() + ",PD:" + getid(); }
   std::string getXmlCtrlID() const override { return std::string(kind) + ":" + controller.serial_number; }
   std::string address() const override { return std::to_string(controller.id) + ":" + std::to_string(device_id); }
+  std::string_view interface() const override { return interface_type; }
+  /// A drive of an array isn't flashed while any array of its controller lacks one.
+  std::string fault() const override;
+  bool is_in_array() const;
   const char* update_type() const override { return "immediate"; }
 };
 
@@ -116,5 +126,6 @@ struct PelloxDrive : DirectDrive {
   std::string getXmlDeviceID() const override { return std::string(kind) + ":" + serial_number; }
   std::string getXmlCtrlID() const override { return "NVME Adaptor:" + serial_number; }
   std::string address() const override { return id; }
+  std::string_view interface() const override { return interface_type; }
   const char* update_type() const override { return "deferred"; }
 };

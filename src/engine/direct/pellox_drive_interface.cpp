@@ -66,14 +66,7 @@ std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
   // The tool counts the drives of all controllers together.
   const unsigned last = std::min(number(ask({"info", "-o", "pd"}), "Total # of PD:"), most_drives);
   for (unsigned i = 1; i <= last && !hangs_; ++i) {
-    const std::string index = std::to_string(i), slots = ask({"flash", "-o", "pd", "-i", index, "-q", "firmware"}),
-                      answer = ask({"info", "-o", "pd", "-i", index});
-    const PelloxDrive drive(answer, slots);
-    if (drive.id.empty() || drive.model.empty() || drive.firmware.empty())
-      logger_.printf(logs, "Drive %u of the boot controller is left out. All that %s tells of it is this:\n%s\n", i,
-                     tool_.c_str(), excerpt(answer).c_str());
-    else
-      drives.push_back(drive);
+    if (const auto drive = read(std::to_string(i))) drives.push_back(*drive);
   }
   logger_.printf(engineering, "%s", printPelloxTree(drives).c_str());
   return drives;
@@ -92,14 +85,29 @@ bool PelloxDriveInterface::isPelloxFound() {
   return false;
 }
 
-bool PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::string& image) {
+std::optional<PelloxDrive> PelloxDriveInterface::read(const std::string& number) {
+  const std::string slots = ask({"flash", "-o", "pd", "-i", number, "-q", "firmware"}),
+                    answer = ask({"info", "-o", "pd", "-i", number});
+  const PelloxDrive drive(answer, slots);
+  if (!drive.id.empty() && !drive.model.empty() && !drive.firmware.empty()) return drive;
+  logger_.printf(logs, "Drive %s of the boot controller is left out. All that %s tells of it is this:\n%s\n",
+                 number.c_str(), tool_.c_str(), excerpt(answer).c_str());
+  return std::nullopt;
+}
+
+bool PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::string& image,
+                                          const std::function<bool(const PelloxDrive&)>& may_be_flashed) {
   logger_.printf(engineering, "Firmware File : %s \n", image.c_str());
-  if (hangs_) throw std::runtime_error("Nothing was sent to the drive: " + tool_ + " hangs, and isn't called again");
-  if (drive.active_slot.empty())
-    throw std::runtime_error("Nothing was sent to the drive: " + tool_ + " doesn't tell which slot its firmware is in");
-  const ChildResult result =
-      call({"flash", "-o", "pd", "-i", drive.id, "-f", image, "-s", drive.active_slot, "-c", "1"}, flash_limit,
-           host::AtLimit::left_running);
+  const auto nothing_sent = [&](const char* reason) {
+    return std::runtime_error("Nothing was sent to the drive: " + tool_ + " " + reason);
+  };
+  const auto now = read(drive.id);
+  if (hangs_) throw nothing_sent("hangs, and isn't called again");
+  if (!now) throw nothing_sent("doesn't tell of it any more");
+  if (now->active_slot.empty()) throw nothing_sent("doesn't tell which slot its firmware is in");
+  if (!may_be_flashed(*now)) return false;
+  const ChildResult result = call({"flash", "-o", "pd", "-i", now->id, "-f", image, "-s", now->active_slot, "-c", "1"},
+                                  flash_limit, host::AtLimit::left_running);
   const bool succeeded = result.end == End::exit && result.number == 0;
   logger_.printf(succeeded ? engineering : logs, "%s was called to flash. %s, and printed this:\n%s\n", tool_.c_str(),
                  in_words(result).c_str(), excerpt(result.output).c_str());

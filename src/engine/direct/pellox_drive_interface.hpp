@@ -3,6 +3,8 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,9 +20,10 @@ class PelloxDriveInterface {
   /// Finds the drives, and logs them or why there are none.
   std::vector<PelloxDrive> CreatePelloxDeviceTree();
 
-  /// Has the drive store the image, which it runs from the next reboot on. Throws std::runtime_error where there is
-  /// more to say than that it failed.
-  bool runPelloxFlash(const PelloxDrive& drive, const std::string& image);
+  /// Has the drive store the image, which it runs from the next reboot on, if `may_be_flashed` agrees to it as it is
+  /// now. Throws std::runtime_error where there is more to say than that it failed.
+  bool runPelloxFlash(const PelloxDrive& drive, const std::string& image,
+                      const std::function<bool(const PelloxDrive&)>& may_be_flashed);
 
  private:
   using Words = std::vector<std::string>;
@@ -28,6 +31,8 @@ class PelloxDriveInterface {
   /// Looks for the tool too.
   bool isPelloxFound();
   host::ChildResult call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit);
+  /// The drive that the controller's tool gives that number. Nothing, and a line in the log, when it doesn't tell.
+  std::optional<PelloxDrive> read(const std::string& number);
   /// What the tool prints, or in words why it failed.
   std::string ask(const Words& words);
   /// The number behind the key. 0, and a line in the log, when there is none.

@@ -94,24 +94,6 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-OutcomeOr<MayBeFlashed> DiskFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  require_node(device);
-  const std::string expected = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
-  if (const auto refusal = FlashTask::checkDevice(device)) return refusal;
-  const std::string current = device.getAttr(names::ATTR_NAME_SERIAL_NUMBER);
-  if (current != expected) {
-    logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n",
-                    device.title().c_str(), expected.c_str(), current.c_str());
-    if (expected.find(current) != std::string::npos)
-      logger().printf(engineering, "The device's serial number has been truncated.\n");
-    else if (current.find(expected) != std::string::npos)
-      logger().printf(engineering, "The device's serial number has changed.\n");
-    else
-      return Outcome(FlashNotAllowed) << "The device's serial number has changed.";
-  }
-  return check_relatives(device);
-}
-
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
 }

@@ -21,8 +21,6 @@ class DiskFlashTask : public FlashTask {
   using ConstBytes = hal::DeviceCommands::ConstBytes;
 
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
-  /// The drive must still be the same one, too.
-  OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device) override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
   Outcome tryNVMEFlash(const Disk& disk);

@@ -50,7 +50,9 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
     : SafeTask(MAX_HEARTBEAT_PERIOD),
       run_(std::move(run)),
       tree_(run_->system.getDeviceTree()),
-      devices_(std::move(devices)) {}
+      devices_(std::move(devices)) {
+  for (const FlashDeviceBase* device : devices_) chosen_.emplace(device, Identity::of(*device));
+}
 
 void FlashTask::run() {
   const bool idle = devices_.empty() || StopSignals::last();
@@ -73,6 +75,7 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
   }
   report_begin(device);
   if (const auto refusal = checkDevice(device)) return *refusal;
+  if (const auto refusal = judge_again(*run_, chosen_.at(&device), device)) return *refusal;
   return tryFlashDevice(device);
 } catch (const InternalErrorException& error) {
   return {InternalError, error.getMessage()};
@@ -115,6 +118,12 @@ OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
     return Outcome(FlashNotAllowed) << "Device is no longer detected on system.";
   }
+  if (const auto refusal = check_status(device, title)) return refusal;
+  if (const auto refusal = check_serial_number(device)) return refusal;
+  return check_relatives(device);
+}
+
+OutcomeOr<MayBeFlashed> FlashTask::check_status(const FlashDeviceBase& device, const std::string& title) const {
   hal::Health health = device.isOk();
   if (health) health = device.areParentsOk();  // its controller may have been locked since
   if (health) return MayBeFlashed();
@@ -127,6 +136,19 @@ OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
   if (ignored) return MayBeFlashed();
   return Outcome(FlashNotAllowed) << (health.device == &device ? "The device status is no longer OK."
                                                                : "The status of " + unwell + " is no longer OK.");
+}
+
+OutcomeOr<MayBeFlashed> FlashTask::check_serial_number(const FlashDeviceBase& device) const {
+  const Identity &chosen = chosen_.at(&device), now = Identity::of(device);
+  const std::string &expected = chosen.serial_number, &current = now.serial_number;
+  if (current == expected) return MayBeFlashed();
+  logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n", device.title().c_str(),
+                  expected.c_str(), current.c_str());
+  if (!now.has_serial_number_of(chosen)) return Outcome(FlashNotAllowed) << "The device's serial number has changed.";
+  logger().printf(engineering, expected.find(current) != expected.npos
+                                   ? "The device's serial number has been truncated.\n"
+                                   : "The device's serial number has changed.\n");
+  return MayBeFlashed();
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device) const {

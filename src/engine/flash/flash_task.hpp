@@ -3,11 +3,13 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "engine/flash/device_filters.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/runtime/outcome.hpp"
@@ -42,8 +44,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
-  /// Whether the device may be flashed as it is now.
-  virtual OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -52,8 +52,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   /// Throws when there is no way to the device or its controller.
   static void require_node(const hal::FlashDeviceBase& device);
-  /// Refuses when a device that this one works with isn't well, such as a drive's array.
-  OutcomeOr<MayBeFlashed> check_relatives(const hal::FlashDeviceBase& device) const;
   /// The version. Throws when the package's description names another.
   std::string confirmed_by_component(const std::string& version) const;
   // For an outcome: "Device TITLE of type N", and the same with the identity. They work while a driver hangs, too.
@@ -71,6 +69,12 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
+  /// Reads the device afresh, and tells whether it and all that it works with are there and well.
+  OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
+  OutcomeOr<MayBeFlashed> check_status(const hal::FlashDeviceBase& device, const std::string& title) const;
+  /// Such as a drive's array.
+  OutcomeOr<MayBeFlashed> check_relatives(const hal::FlashDeviceBase& device) const;
+  OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
   void check_afterwards(hal::FlashDeviceBase& device);
@@ -80,6 +84,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const std::shared_ptr<RunContext> run_;
   const std::shared_ptr<hal::FlashDeviceBase> tree_;  ///< keeps the devices
   const Devices devices_;
+  std::map<const hal::FlashDeviceBase*, Identity> chosen_;  ///< as whom each device was chosen
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

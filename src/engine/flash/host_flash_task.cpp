@@ -72,11 +72,6 @@ Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return Outcome(InternalError) << "Flash did not report any status";
 }
 
-OutcomeOr<MayBeFlashed> HostFlashTask::checkDevice(hal::FlashDeviceBase& device) {
-  const auto refusal = FlashTask::checkDevice(device);
-  return refusal ? refusal : check_relatives(device);
-}
-
 std::string HostFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   const std::string version = FlashTask::getTargetFirmwareVersion(device);
   return dynamic_cast<const Ctrl*>(&device) ? confirmed_by_component(version) : version;

@@ -26,7 +26,6 @@ class HostFlashTask : public FlashTask {
   static Devices logicallySortDevices(Devices devices);
 
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
-  OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 

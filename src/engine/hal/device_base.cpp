@@ -35,8 +35,9 @@ Health all_ok(const DeviceBase::Devices& devices) {
 
 std::string Health::word() const {
   const std::string first_line = status.substr(0, status.find('\n'));  // a controller's goes on about its cache
-  constexpr std::string_view prefix = "ATTR_VALUE_STATUS_";
-  return first_line.starts_with(prefix) ? first_line.substr(prefix.size()) : first_line;
+  for (const std::string_view prefix : {"ATTR_VALUE_STATUS_", "ATTR_VALUE_STATE_"})
+    if (first_line.starts_with(prefix)) return first_line.substr(prefix.size());
+  return first_line;
 }
 
 DeviceBase::DeviceBase(std::string id, StorageApiInterface* interface) : id_(std::move(id)), interface_(interface) {
@@ -178,6 +179,8 @@ void DeviceBase::refresh() {
   Devices refreshed = {this};
   if (controller_ && controller_ != this && controller_->is_present())
     controller_->interface_->refresh(controller_->id_);
+  for (const DeviceBase* above = parent_; above && above != controller_; above = above->parent_)
+    if (above->is_present()) above->interface_->refresh(above->id_);
   refresh_devices(refreshed);
   if (is_present()) interface_->reenumerate(id_);
 }

@@ -100,8 +100,8 @@ class DeviceBase : public UniqueInterface, public PrintableInterface {
   /// The inventory of the whole tree, each level indented by one tab more.
   std::string printTree() const;
 
-  /// Has the hardware looked at again: this device with its controller, those below it, and the associates of all with
-  /// what is directly below them; and the drives of their arrays.
+  /// Has the hardware looked at again: this device with all up to its controller, those below it, and the associates of
+  /// all with what is directly below them; and the drives of their arrays.
   void refresh();
 
   /// Gives a root a node that lives as long as the root, or until it is taken back. A thread that may outlast a run

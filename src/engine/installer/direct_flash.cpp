@@ -1,9 +1,12 @@
 #include "engine/installer/direct_flash.hpp"
 
 #include <filesystem>
+#include <set>
 #include <system_error>
+#include <utility>
 
 #include "base/text.hpp"
+#include "engine/flash/device_filters.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -29,31 +32,26 @@ struct Traits;
 template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
-  static OutcomeOr<MayBeFlashed> check(RunContext& run, const DunmarDrive& drive) {
-    if (drive.state != names::ATTR_VALUE_STATE_FAILED || run.options.hasOpt("force-ignore-bad-dev-status"))
-      return MayBeFlashed();
-    run.logger.printf(engineering, "Status of device %s is now %s\n", drive.title().c_str(), drive.state.c_str());
-    return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
-  }
   static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
 };
 
 template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
-  static OutcomeOr<MayBeFlashed> check(RunContext&, const PelloxDrive&) { return MayBeFlashed(); }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
 };
 
 /// Puts the chosen drives that may be flashed into drivesToFlash.
 template <class Drive>
 void filter(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
-  const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
+  const DeviceFilter rewrite = RewriteFilter(run), downgrade = DowngradeFilter(run);
   std::vector<Drive> up_to_date, newer;
+  std::set<std::string> seen;
   for (const Drive& drive : chosen) {
-    if (drive.action == "rewrite" && !insists("rewrite"))
+    if (!seen.insert(drive.address()).second) continue;  // the package names its model more than once
+    if (!keeps(rewrite, drive))
       up_to_date.push_back(drive);
-    else if (drive.action == "downgrade" && !insists("downgrade"))
+    else if (!keeps(downgrade, drive))
       newer.push_back(drive);
     else
       drives.drivesToFlash.push_back(drive);
@@ -66,9 +64,9 @@ void filter(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Driv
     run.logger.logEvent(outcome->counts_as, static_cast<unsigned>(left_out.size()));
     run.logger.printf(logs, "Reason: \n %s", reason);
   };
-  report(up_to_date, FlashNotRequired,
+  report(up_to_date, rewrite.outcome,
          "Device(s) are up - to - date and can only be updated with --force or --rewrite\n\n");
-  report(newer, NoFlashAttemptMade,
+  report(newer, downgrade.outcome,
          "Device(s) are up - to - date and can only be updated with --force or --downgrade\n");
 }
 
@@ -92,23 +90,31 @@ void report_end(RunContext& run, const Drive& drive, const Outcome& outcome) {
   run.logger.printf(terminal, "%s", message.c_str());
 }
 
-/// Empty when the package has none that could be sent.
-std::string image_for_drives(const RunContext& run) {
-  const std::string name = run.component.getFirmwareImageName();
-  const std::string path = FileManager::FileInterface::join(run.directory, name);
-  std::error_code error;
-  const bool usable = !name.empty() && std::filesystem::is_regular_file(path, error) &&
-                      std::filesystem::file_size(path, error) > 0 && !error;
-  return usable ? path : "";
+OutcomeOr<MayBeFlashed> check_status(RunContext& run, const DirectDrive& drive) {
+  const std::string fault = drive.fault();
+  if (fault.empty() || run.options.hasOpt("force-ignore-bad-dev-status")) return MayBeFlashed();
+  run.logger.printf(engineering, "Status of device %s is now %s\n", drive.title().c_str(), fault.c_str());
+  return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
 /// The drive gets what it runs afterwards.
 template <class Drive>
 Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
-  if (const auto refusal = Traits<Drive>::check(run, drive)) return *refusal;
   const std::string image = image_for_drives(run);
-  if (image.empty()) run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
-  if (image.empty() || !drives.flash(drive, image)) return DriveFlashFailed;
+  if (image.empty()) {
+    run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
+    return DriveFlashFailed;
+  }
+  OutcomeOr<MayBeFlashed> refusal = MayBeFlashed();
+  const auto may_be_flashed = [&, chosen = drive, is_first = true](const Drive& now) mutable {
+    refusal = check_status(run, now);
+    if (!refusal)
+      refusal = std::exchange(is_first, false) ? judge_again(run, chosen, now) : check_identity(chosen, now);
+    return !refusal;
+  };
+  const bool flashed = drives.flash(drive, image, may_be_flashed);
+  if (refusal) return *refusal;
+  if (!flashed) return DriveFlashFailed;
   return Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess : DeferredDriveFlashSuccess;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};
@@ -136,6 +142,15 @@ void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vect
 }
 
 }  // namespace
+
+std::string image_for_drives(const RunContext& run) {
+  const std::string name = run.component.getFirmwareImageName();
+  const std::string path = FileManager::FileInterface::join(run.directory, name);
+  std::error_code error;
+  const bool usable = !name.empty() && std::filesystem::is_regular_file(path, error) &&
+                      std::filesystem::file_size(path, error) > 0 && !error;
+  return usable ? path : "";
+}
 
 void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen) {
   flash_targets(*state.run, state.dunmar, chosen);

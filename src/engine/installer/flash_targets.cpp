@@ -6,7 +6,8 @@
 #include <vector>
 
 #include "base/text.hpp"
-#include "engine/installer/device_filters.hpp"
+#include "engine/flash/device_filters.hpp"
+#include "engine/installer/direct_flash.hpp"
 #include "engine/installer/tool_error.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
@@ -48,21 +49,36 @@ std::vector<std::string> titles_of(const FlashDevices& devices) {
   return titles;
 }
 
-/// With a line for each that says whose status is to blame: its own, or that of a device it works with.
-std::vector<std::string> titles_with_faults(const FlashDevices& devices) {
-  std::vector<std::string> titles;
-  for (const FlashDeviceBase* device : devices) {
-    titles.push_back(device->title());
-    if (const hal::Health health = device->areAllOk(); !health)
-      titles.back() +=
-          "\n   Status" + (health.device == device ? "" : " of " + health.device->title()) + ": " + health.word();
-  }
-  return titles;
+/// "Status: FAILED", or whose status is to blame: that of a device it works with.
+std::string fault_of(const FlashDeviceBase& device) {
+  const hal::Health health = device.areAllOk();
+  if (health) return {};
+  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word();
+}
+std::string fault_of(const DirectDrive& drive) {
+  const std::string fault = drive.fault();
+  return fault.empty() ? "" : "Status: " + hal::Health{false, fault}.word();
 }
 
-void report_left_out(RunContext& run, int outputs, const std::vector<std::string>& titles, const std::string& reason) {
-  log_report(run, outputs,
-             {"The following " + std::to_string(titles.size()) + " device(s) will not be updated", titles, reason});
+/// Devices that aren't flashed for the same reason, though the package fits them.
+struct LeftOut {
+  std::string rule;
+  int outputs = logs;
+  std::vector<std::string> titles = {};
+
+  void add(InstallerState& state, const std::string& id, const std::string& title, const std::string& fault = "") {
+    titles.push_back(title + (fault.empty() ? "" : "\n   " + fault));
+    state.refused[id] = title + " isn't updated. " + (fault.empty() ? rule : fault);
+  }
+  void report(RunContext& run) const {
+    log_report(run, outputs,
+               {"The following " + std::to_string(titles.size()) + " device(s) will not be updated", titles, rule});
+  }
+};
+
+/// For the end of a run that calls all others up to date.
+std::string left_out_line(std::size_t count, const std::string& rule) {
+  return std::to_string(count) + " device(s) left out: " + rule;
 }
 
 FlashDevices both(const FlashDevices& some, const FlashDevices& others) {
@@ -86,13 +102,27 @@ void match(DirectDrives<Drive>& drives, const std::vector<Requirement>& requirem
   }
 }
 
-/// Some drives behind MegaRAID and Marvell controllers are found twice: they are flashed as what their controller says.
+/// Some drives behind MegaRAID and Marvell controllers are found in the tree, too. Not everybody tells the blanks in a
+/// serial number.
+bool are_twins(const FlashDeviceBase& device, const DirectDrive& drive) {
+  const auto without_blanks = [](std::string text) {
+    std::erase(text, ' ');
+    return text;
+  };
+  const std::string serial = without_blanks(device.serialNumber());
+  return !serial.empty() && serial == without_blanks(drive.serial_number);
+}
+
+bool has_twin(const FlashDevices& devices, const DirectDrive& drive) {
+  return std::ranges::any_of(devices, [&](const FlashDeviceBase* device) { return are_twins(*device, drive); });
+}
+
+/// They are flashed as what their controller says.
 template <class Drive>
 void drop_twins(InstallerState& state, const std::vector<Drive>& drives) {
   for (FlashDevices* const devices : {&state.flashCandidates, &state.supportedDevices})
     std::erase_if(*devices, [&](const FlashDeviceBase* device) {
-      const std::string serial = device->serialNumber();
-      return !serial.empty() && std::ranges::find(drives, serial, &Drive::serial_number) != drives.end();
+      return std::ranges::any_of(drives, [&](const Drive& drive) { return are_twins(*device, drive); });
     });
 }
 
@@ -101,14 +131,77 @@ bool is_silent(const FlashDeviceBase& device) {
   return controller && controller->is_silent();
 }
 
+void report_unwell_controllers(RunContext& run) {
+  Report unwell{.header = "But these controllers aren't well", .reason = "Not all that hangs on them is found"};
+  for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
+    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
+      unwell.titles.push_back(controller->title() + "\n   " + fault_of(*controller));
+  log_report(run, everywhere, unwell);
+}
+
+/// What the rules are against among the devices that the package fits. The reports come in this order.
+struct Refusals {
+  LeftOut restricted, off_spec, unhealthy,
+      without_image{"The package's description names no firmware image for drives behind such controllers", everywhere};
+};
+
+/// A drive of the tree that was refused isn't flashed on another road either.
+template <class Drive>
+void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, const FlashDevices& restricted,
+                  const FlashDevices& unhealthy, Refusals& refusals) {
+  RunContext& run = *state.run;
+  const bool has_image = !image_for_drives(run).empty();
+  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice);
+  std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
+    LeftOut* const reason = !has_image                                                  ? &refusals.without_image
+                            : has_twin(restricted, drive) || !keeps(restriction, drive) ? &refusals.restricted
+                            : has_twin(unhealthy, drive)                                ? &refusals.unhealthy
+                                                                                        : nullptr;
+    if (reason) reason->add(state, drive.getXmlDeviceID(), drive.title());
+    return reason;
+  });
+}
+
+/// They can be chosen, but aren't flashed as long as they are like this.
+void report_unwell_drives(RunContext& run, const std::vector<DunmarDrive>& drives) {
+  if (run.options.hasOpt("force-ignore-bad-dev-status")) return;
+  Report unwell{.header = "The following drive(s) can't be updated as they are now",
+                .reason = "A drive must be well, and the arrays of its controller, too, if it is in one"};
+  for (const DunmarDrive& drive : drives)
+    if (const std::string fault = fault_of(drive); !fault.empty())
+      unwell.titles.push_back(drive.title() + "\n   " + fault);
+  log_report(run, everywhere, unwell);
+}
+
+void report_unsupported(const InstallerState& state, const DeviceFilter& support) {
+  FlashDevices devices = support.dropped;
+  devices.erase(state.run->system.getDeviceTree().get());
+  Report unsupported{"The following devices are not supported by this component", titles_of(devices), support.rule};
+  if (!support.rule.empty()) {
+    add_titles(unsupported.titles, state.dunmar.unsupportedDrives);
+    add_titles(unsupported.titles, state.pellox.unsupportedDrives);
+  }
+  log_report(*state.run, engineering, unsupported);
+}
+
+void report_supported(const InstallerState& state) {
+  RunContext& run = *state.run;
+  Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
+  add_titles(supported.titles, state.dunmar.candidateDrives);
+  add_titles(supported.titles, state.pellox.candidateDrives);
+  supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
+  log_report(run, engineering, supported);
+  if (!supported.titles.empty() || !state.supportedDevices.empty() || !state.refused.empty()) return;
+  run.logger.printf(everywhere, "No device was found that this component supports\n");
+  report_unwell_controllers(run);
+}
+
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
-  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(), restriction = RestrictionFilter(run.task),
-               status = StatusFilter();
-  DeviceFilters filters = {&support, &spec, &restriction};
-  if (!run.options.hasOpt("force-ignore-bad-dev-status")) filters.push_back(&status);
-  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), filters);
+  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(),
+               restriction = RestrictionFilter(run, Moment::choice), status = StatusFilter(run);
+  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), {&support, &spec, &restriction, &status});
   state.supportedDevices = support.kept;
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
@@ -116,38 +209,33 @@ void filterFlashCandidates(InstallerState& state) {
   state.silentControllers = unhealthy;
   std::erase_if(state.silentControllers,
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
-  match(state.dunmar, requirements, run.component.getVersion());
-  match(state.pellox, requirements, run.component.getVersion());
-  drop_twins(state, state.dunmar.candidateDrives);
-  drop_twins(state, state.pellox.candidateDrives);
+  Refusals refusals{{restriction.rule}, {spec.rule}, {status.rule, everywhere}};
+  for (const FlashDeviceBase* device : restricted) refusals.restricted.add(state, device->getID(), device->title());
+  for (const FlashDeviceBase* device : off_spec) refusals.off_spec.add(state, device->getID(), device->title());
+  for (const FlashDeviceBase* device : unhealthy)
+    refusals.unhealthy.add(state, device->getID(), device->title(), fault_of(*device));
 
-  support.dropped.erase(run.system.getDeviceTree().get());
-  Report unsupported{"The following devices are not supported by this component", titles_of(support.dropped),
-                     support.rule};
-  if (!support.rule.empty()) {
-    add_titles(unsupported.titles, state.dunmar.unsupportedDrives);
-    add_titles(unsupported.titles, state.pellox.unsupportedDrives);
-  }
-  log_report(run, engineering, unsupported);
+  const auto take = [&](auto& drives) {
+    match(drives, requirements, run.component.getVersion());
+    drop_twins(state, drives.candidateDrives);
+    drop_refused(state, drives, restricted, unhealthy, refusals);
+  };
+  take(state.dunmar);
+  take(state.pellox);
+  const DeviceFilter rewrite = RewriteFilter(run);
+  const auto left_behind = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
+    return !state.silentControllers.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
+  });
+  if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
+
+  report_unsupported(state, support);
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
     run.logger.printf(logs, "%s\n", restriction.rule.c_str());
-  report_left_out(run, logs, titles_of(restricted), restriction.rule);
-  report_left_out(run, logs, titles_of(off_spec), spec.rule);
-  report_left_out(run, everywhere, titles_with_faults(unhealthy), status.rule);
-
-  Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
-  add_titles(supported.titles, state.dunmar.candidateDrives);
-  add_titles(supported.titles, state.pellox.candidateDrives);
-  supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
-  log_report(run, engineering, supported);
-  if (!supported.titles.empty() || !state.supportedDevices.empty()) return;
-  run.logger.printf(everywhere, "No device was found that this component supports\n");
-  FlashDevices unwell;
-  for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
-    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
-      unwell.insert(controller);
-  log_report(run, everywhere,
-             {"But these controllers aren't well", titles_with_faults(unwell), "Not all that hangs on them is found"});
+  for (const LeftOut* devices :
+       {&refusals.restricted, &refusals.off_spec, &refusals.unhealthy, &refusals.without_image})
+    devices->report(run);
+  report_unwell_drives(run, state.dunmar.candidateDrives);
+  report_supported(state);
 }
 
 /// New firmware runs at once where that is possible, unless TASK.xml wants it otherwise.
@@ -162,6 +250,7 @@ void imposeFlashMethodOnCandidates(InstallerState& state) {
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
+    state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
     if (online && !forced)
       state.run->logger.printf(
           logs, "Device %s will not be updated because it does not support deferred or immediate flashing online\n",
@@ -238,20 +327,33 @@ void log_summary(const InstallerState& state) {
                     image_version.c_str(), static_cast<int>(getInstallState(state)));
 }
 
-/// They are up to date or newer only until their controller installs what an earlier flash left with it.
-void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilter*>& filters) {
-  std::vector<std::string> titles;
+/// What its controller installs on the drive at the next boot, if that isn't what it runs. Empty for other devices.
+std::string waiting_firmware(const FlashDeviceBase& device) {
+  const auto* const drive = dynamic_cast<const Disk*>(&device);
+  const std::string field = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "",
+                    waiting{trimmed(field)};
+  return !waiting.empty() && last_four(waiting) != last_four(drive->firmware()) ? waiting : "";
+}
+
+/// Those that are left alone are up to date or newer only until then. Those that are flashed lose it, which isn't said
+/// of older firmware.
+void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilter*>& filters,
+                             const FlashDevices& targets) {
+  std::vector<std::string> kept, lost;
   for (const DeviceFilter* filter : filters)
-    for (const FlashDeviceBase* device : filter->dropped) {
-      const auto* const drive = dynamic_cast<const Disk*>(device);
-      const std::string field = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "",
-                        waiting{trimmed(field)};
-      if (!waiting.empty() && last_four(waiting) != last_four(drive->firmware()))
-        titles.push_back(drive->title() + ": " + waiting);
-    }
+    for (const FlashDeviceBase* device : filter->dropped)
+      if (const std::string waiting = waiting_firmware(*device); !waiting.empty())
+        kept.push_back(device->title() + ": " + waiting);
+  for (const FlashDeviceBase* device : targets)
+    if (const std::string waiting = waiting_firmware(*device);
+        last_four(waiting) > last_four(run.component.getVersion(*device, run.directory)))
+      lost.push_back(device->title() + ": " + waiting);
   log_report(run, everywhere,
-             {"The following " + std::to_string(titles.size()) + " device(s) will run other firmware after a reboot",
-              titles, "Their controllers hold it for them. To have this package's firmware instead, use --force"});
+             {"The following " + std::to_string(kept.size()) + " device(s) will run other firmware after a reboot",
+              kept, "Their controllers hold it for them. To have this package's firmware instead, use --force"});
+  log_report(run, everywhere,
+             {"The following " + std::to_string(lost.size()) + " device(s) lose newer firmware that waits for a reboot",
+              lost, "This package's firmware takes its place"});
 }
 
 /// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
@@ -282,24 +384,20 @@ void identifyFlashCandidates(InstallerState& state) {
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
-  DeviceFilter vendor = DeviceVendorFilter(), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
-  const auto insists = [&](const char* option) { return run.options.hasOpt("force") || run.options.hasOpt(option); };
-  DeviceFilters filters;
-  if (!insists("force")) filters.push_back(&vendor);
-  if (!insists("rewrite")) filters.push_back(&rewrite);
-  if (!insists("downgrade")) filters.push_back(&downgrade);
+  DeviceFilter vendor = DeviceVendorFilter(run), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
   const std::size_t chosen = targets.size();
-  targets = find_flashable(targets, filters);
+  targets = find_flashable(targets, {&vendor, &downgrade, &rewrite});
   const std::size_t left = targets.size();
-  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite})
-    report_left_out(run, logs, titles_of(filter->dropped), filter->rule);
-  report_waiting_firmware(run, {&downgrade, &rewrite});
+  Outcome left_out = outcomes::NothingToFlash;
+  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite}) {
+    LeftOut{filter->rule, logs, titles_of(filter->dropped)}.report(run);
+    if (!filter->dropped.empty()) left_out.add(filter->outcome);
+  }
+  report_waiting_firmware(run, {&downgrade, &rewrite}, targets);
   run.logger.logEvent(ComponentLogger::refused_by_component, static_cast<unsigned>(chosen - left));
-  Outcome outcome = drop_silent(run, targets);
-  if (left == chosen) return outcome;
-  Outcome left_out = downgrade.dropped.empty() ? outcomes::FlashNotRequired : outcomes::NoFlashAttemptMade;
   if (!vendor.dropped.empty())  // they needn't be up to date
-    left_out.remark(std::to_string(vendor.dropped.size()) + " device(s) left out: " + vendor.rule);
+    left_out.remark(left_out_line(vendor.dropped.size(), vendor.rule));
+  Outcome outcome = drop_silent(run, targets);
   outcome.add(left_out);
   return outcome;
 }

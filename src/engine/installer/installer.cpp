@@ -69,8 +69,9 @@ void inventoryDunmarDrives(InstallerState& state) {
       std::make_shared<const std::vector<megaraid::Controller>>(megaraid::initalizeMegaRaid(logger));
   state.dunmar.discoveredDrives = megaraid::PopulateList(*controllers, logger);
   logger.printf(ComponentLogger::engineering, "%s", megaraid::printDunmarTree(state.dunmar.discoveredDrives).c_str());
-  state.dunmar.flash = [controllers, run = state.run](DunmarDrive& drive, const std::string& image) {
-    return megaraid::runDunmarFlash(*controllers, drive, image, run->logger);
+  state.dunmar.flash = [controllers, run = state.run](DunmarDrive& drive, const std::string& image,
+                                                      const auto& may_be_flashed) {
+    return megaraid::runDunmarFlash(*controllers, drive, image, run->logger, may_be_flashed);
   };
 }
 
@@ -79,8 +80,9 @@ void inventoryPelloxDrives(InstallerState& state) {
   const std::shared_ptr<RunContext> run = state.run;
   const auto controller = std::make_shared<PelloxDriveInterface>(run->logger, run->directory);
   state.pellox.discoveredDrives = controller->CreatePelloxDeviceTree();
-  state.pellox.flash = [run, controller](const PelloxDrive& drive, const std::string& image) {
-    return controller->runPelloxFlash(drive, image);
+  state.pellox.flash = [run, controller](const PelloxDrive& drive, const std::string& image,
+                                         const auto& may_be_flashed) {
+    return controller->runPelloxFlash(drive, image, may_be_flashed);
   };
 }
 
@@ -157,6 +159,7 @@ FlashTargets choose_targets(const InstallerState& state) {
   RunContext& run = *state.run;
   if (run.options.hasOpt('u')) {
     SelectionXmlHandler selection;
+    selection.reasons = state.refused;
     parseSelectionFile(run, selection, run.options.getOptArg('u'));
     return {.devices = userSelectXmlFlashTargets(state, selection),
             .dunmar = userSelectXmlFlashTargets(run, state.dunmar.candidateDrives, selection),
@@ -228,7 +231,11 @@ void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
 Outcome Installer::flashTargets(hal::FlashDevices targets) {
   Outcome devices = filterFlashTargets(*state_.run, targets);
   if (!targets.empty()) devices.add(run_flashes(make_tasks(state_.run, targets)));
-  return outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
+  Outcome outcome = outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
+  const int status = outcome->exit_status.number;
+  const bool says_all_is_well = status == exit_up_to_date.number || status == exit_not_attempted.number;
+  if (says_all_is_well && !state_.left_behind.empty()) outcome.remark(state_.left_behind);
+  return outcome;
 }
 
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -24,8 +25,10 @@ struct DirectDrives {
   std::size_t finished = 0;  ///< how many of them have an outcome
 
   /// Flashes the drive with the image file, and tells whether that succeeded. The drive's own record gets what it runs
-  /// afterwards. Whoever calls this reports and counts the outcome.
-  std::function<bool(Drive& drive, const std::string& image)> flash;
+  /// afterwards. Whoever calls this reports and counts the outcome, and says whether the drive may be flashed: it is
+  /// read afresh for that before the first byte is sent.
+  using Judge = std::function<bool(const Drive& now)>;
+  std::function<bool(Drive& drive, const std::string& image, const Judge& may_be_flashed)> flash;
 
   Outcome outcome = outcomes::NothingToFlash;  ///< the worst
   std::string flashSummary;
@@ -37,6 +40,9 @@ struct InstallerState {
   hal::FlashDevices supportedDevices;
   hal::FlashDevices flashCandidates;    ///< those of them that can be flashed now
   hal::FlashDevices silentControllers;  ///< those that could be if they answered
+  /// What to say of devices that the package fits and that aren't flashed all the same, by their identities.
+  std::map<std::string, std::string> refused;
+  std::string left_behind;  ///< says of those of them that aren't well how many run other firmware than the package's
 
   /// What can be chosen without a look at the devices: by --silent or a file. One that doesn't answer fails then.
   hal::FlashDevices wanted() const {

@@ -51,8 +51,15 @@ const Way by_ata{"ATA passthrough mode 0x03", download_microcode, block_size << 
 
 class Flash {
  public:
-  Flash(const Controller& controller, const DunmarDrive& drive, std::string_view image, ComponentLogger& logger)
-      : controller_(controller), drive_(drive), image_(bytes_in(image)), logger_(logger) {}
+  using Judge = std::function<bool(const DunmarDrive&)>;
+
+  Flash(const Controller& controller, const DunmarDrive& drive, std::string_view image, ComponentLogger& logger,
+        const Judge& may_be_flashed)
+      : controller_(controller),
+        drive_(drive),
+        image_(bytes_in(image)),
+        logger_(logger),
+        may_be_flashed_(may_be_flashed) {}
 
   /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
   Status FlashPDFirmware(const Way& way, bool is_last) const;
@@ -60,7 +67,6 @@ class Flash {
  private:
   bool fits(const Way& way) const;
   Status wait_until_allowed(Megaraid_DriveInfo& info) const;
-  bool is_still_there() const;
   Status PrepareForPDFirmwareDownload() const;
   /// Whether the controller comes to wait for the firmware, or not to wait for it any more.
   bool comes_to_wait(bool waiting, int questions, seconds pause) const;
@@ -77,6 +83,7 @@ class Flash {
   const DunmarDrive& drive_;
   const std::span<const std::uint8_t> image_;
   ComponentLogger& logger_;
+  const Judge& may_be_flashed_;
 };
 
 bool Flash::fits(const Way& way) const {
@@ -101,12 +108,6 @@ Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   return refused;
 }
 
-bool Flash::is_still_there() const {
-  DunmarDrive now = drive_;
-  return read_identity(controller_, now) == done && now.model == drive_.model &&
-         now.serial_number == drive_.serial_number;
-}
-
 Status Flash::FlashPDFirmware(const Way& way, bool is_last) const {
   const auto refuse = [&](const char* reason) {
     logger_.printf(engineering, "%s\n", reason);
@@ -118,8 +119,10 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) const {
   const bool is_nvme = type == Megaraid_DriveInfo::nvme;
   if (!is_nvme && type != Megaraid_DriveInfo::sas && type != Megaraid_DriveInfo::sata)
     return refuse("Device type should be either SAS or SATA or NVMe");
-  if (!is_still_there()) return refuse("The drive doesn't answer any more, or another one is in its place");
   if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
+  DunmarDrive now = drive_;
+  if (read_again(controller_, now, logger_) != done) return refuse("The drive doesn't answer any more");
+  if (!may_be_flashed_(now)) return refuse("The drive may not be flashed any more");
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
@@ -257,7 +260,7 @@ Status Flash::send_logged(const char* name, ScsiCommand command) const {
 }  // namespace
 
 bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                    ComponentLogger& logger) {
+                    ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
   const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
   if (controller == controllers.end()) return false;
   const std::optional<std::string> bytes = FileManager::FileHandler(image, FileManager::FileHandler::Mode::read).read();
@@ -267,7 +270,7 @@ bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& dri
   }
   const host::Asking asked(in_words(*controller));
   logger.printf(engineering, "\nFlashing the drive %s in progress...\n", drive.getid().c_str());
-  const Flash flash(*controller, drive, *bytes, logger);
+  const Flash flash(*controller, drive, *bytes, logger, may_be_flashed);
   const bool is_sata = drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
   Status status = flash.FlashPDFirmware(at_once, !is_sata);
   if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);

@@ -46,31 +46,54 @@ std::string_view GetPDInterface(std::uint8_t type) {
   return type < std::size(texts) ? texts[type] : names::ATTR_VALUE_INTERFACE_NOT_DEFINED;
 }
 
-/// By its logical drives and its battery. Unknown where one of them doesn't tell.
-std::string_view GetCtrlHealthStatus(const Controller& controller, ComponentLogger& logger) {
-  const auto unknown = [&](Status status) {
-    logger.printf(engineering, "GetCtrlHealthStatus: ProcessLibCommandCall failed!! rval 0x%X and Ctrl Num:%u\n",
-                  status, controller.id);
-    return names::ATTR_VALUE_STATUS_UNKNOWN;
+void log_health_failure(const Controller& controller, Status status, ComponentLogger& logger) {
+  logger.printf(engineering, "GetCtrlHealthStatus: ProcessLibCommandCall failed!! rval 0x%X and Ctrl Num:%u\n", status,
+                controller.id);
+}
+
+/// What a controller tells of its logical drives.
+struct LogicalDrives {
+  bool are_optimal = true;
+  bool have_caches = true;  ///< those that are to write later do so
+};
+
+/// Nothing when it leaves a question open.
+std::optional<LogicalDrives> read_logical_drives(const Controller& controller, ComponentLogger& logger) {
+  const auto failed = [&](Status status) {
+    log_health_failure(controller, status, logger);
+    return std::nullopt;
   };
   Megaraid_LogicalDriveList list;
-  if (const Status status = ask(controller, MegaraidCommand::logical_drive_list, list))
+  if (const Status status = ask(controller, MegaraidCommand::logical_drive_list, list)) {
     logger.printf(engineering, "GetLDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
-  bool caches = true;
+    return failed(status);
+  }
+  LogicalDrives all;
   for (const auto& entry : entries_of(list)) {
     Megaraid_LogicalDriveInfo drive;
     if (const Status status = ask(controller, MegaraidCommand::logical_drive_info, drive, entry.target))
-      return unknown(status);
+      return failed(status);
     constexpr std::uint8_t optimal = 3, writes_later = 1, writes_later_in_any_case = 1 << 4;
-    if (drive.state != optimal) return names::ATTR_VALUE_STATUS_NEED_ATTENTION;
-    caches = !(drive.wantedCache & (writes_later | writes_later_in_any_case)) || drive.cache & writes_later;
-    if (!caches) break;
+    all.are_optimal = all.are_optimal && drive.state == optimal;
+    all.have_caches = all.have_caches &&
+                      (!(drive.wantedCache & (writes_later | writes_later_in_any_case)) || drive.cache & writes_later);
   }
-  if (!caches) logger.printf(engineering, "Controller Write cache Disabled ......\n");
+  return all;
+}
+
+/// By its logical drives and its battery. Unknown where one of them doesn't tell.
+std::string_view GetCtrlHealthStatus(const Controller& controller, const std::optional<LogicalDrives>& drives,
+                                     ComponentLogger& logger) {
+  if (!drives) return names::ATTR_VALUE_STATUS_UNKNOWN;
+  if (!drives->are_optimal) return names::ATTR_VALUE_STATUS_NEED_ATTENTION;
+  if (!drives->have_caches) logger.printf(engineering, "Controller Write cache Disabled ......\n");
   Megaraid_BatteryStatus battery;
-  if (const Status status = ask(controller, MegaraidCommand::battery_status, battery)) return unknown(status);
+  if (const Status status = ask(controller, MegaraidCommand::battery_status, battery)) {
+    log_health_failure(controller, status, logger);
+    return names::ATTR_VALUE_STATUS_UNKNOWN;
+  }
   constexpr std::uint32_t faults = 0b1000'0000'0110'0000'1111;
-  if (caches || !(battery.status & faults)) return names::ATTR_VALUE_STATUS_OPTIMAL;
+  if (drives->have_caches || !(battery.status & faults)) return names::ATTR_VALUE_STATUS_OPTIMAL;
   logger.printf(engineering, "Controller needs attention!!!!!\n");
   return names::ATTR_VALUE_STATUS_NEED_ATTENTION;
 }
@@ -87,10 +110,12 @@ std::string driver_version(const Controller& controller) {
 
 DunmarController describe(const Controller& controller, const Megaraid_ControllerInfo& info, ComponentLogger& logger) {
   constexpr std::size_t longest_serial_number = 16;
+  const std::optional<LogicalDrives> drives = read_logical_drives(controller, logger);
   DunmarController record{.id = controller.id,
                           .model = std::string(field_text(info.product)),
                           .serial_number = std::string(field_text(info.serialNumber).substr(0, longest_serial_number)),
-                          .health = std::string(GetCtrlHealthStatus(controller, logger)),
+                          .health = std::string(GetCtrlHealthStatus(controller, drives, logger)),
+                          .has_healthy_arrays = drives && drives->are_optimal,
                           .driver_name = std::string(controller.driver),
                           .driver_version = driver_version(controller)};
   Megaraid_HostInfo host;
@@ -100,7 +125,15 @@ DunmarController describe(const Controller& controller, const Megaraid_Controlle
   return record;
 }
 
+/// Otherwise it is a CD-ROM drive or the like.
+bool is_disk(const Megaraid_DriveInfo& info) {
+  constexpr std::uint8_t disk = 0x00, zoned_disk = 0x14;
+  const std::uint8_t type = info.inquiry.peripheral & 0x1F;
+  return info.interface >> 4 == Megaraid_DriveInfo::nvme || type == disk || type == zoned_disk;
+}
+
 void take(const Megaraid_DriveInfo::Inquiry& inquiry, DunmarDrive& drive) {
+  drive.vendor = field_text(inquiry.vendor);
   drive.model = CleanUnwantedData(inquiry.product);
   drive.firmware = CleanUnwantedData(inquiry.revision);
   drive.serial_number = CleanUnwantedData(inquiry.serialNumber);
@@ -158,6 +191,17 @@ Status read_identity(const Controller& controller, DunmarDrive& drive) {
   return done;
 }
 
+Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger) {
+  Megaraid_DriveInfo info;
+  if (const Status status = ask(controller, MegaraidCommand::drive_info, info, drive.device_id)) return status;
+  describe(info, drive);
+  if (drive.is_in_array()) {
+    const std::optional<LogicalDrives> drives = read_logical_drives(controller, logger);
+    drive.controller.has_healthy_arrays = drives && drives->are_optimal;
+  }
+  return drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME ? read_identity(controller, drive) : done;
+}
+
 std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger) {
   std::vector<DunmarDrive> drives;
   for (const Controller& controller : controllers) {
@@ -173,13 +217,14 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
     const DunmarController record = describe(controller, info, logger);
     for (const auto& entry : entries_of(list)) {
       if (entry.drive == entry.enclosure) continue;  // the enclosure itself
+      Megaraid_DriveInfo drive_info;
+      Status status = ask(controller, MegaraidCommand::drive_info, drive_info, entry.drive);
+      if (!is_disk(drive_info)) continue;
       DunmarDrive& drive = drives.emplace_back();
       drive.controller = record;
       drive.slot = entry.slot;
       drive.device_id = entry.drive;
       drive.enclosure_id = entry.enclosure;
-      Megaraid_DriveInfo drive_info;
-      Status status = ask(controller, MegaraidCommand::drive_info, drive_info, drive.device_id);
       describe(drive_info, drive);
       if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME) status = read_identity(controller, drive);
       if (status != done)

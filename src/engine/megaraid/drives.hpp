@@ -1,6 +1,7 @@
 // The drives behind MegaRAID controllers: what the installer lists, logs and flashes.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -23,8 +24,12 @@ std::string printDunmarTree(const std::vector<DunmarDrive>& drives);
 /// NVMe drive keeps what was known.
 Status read_identity(const Controller& controller, DunmarDrive& drive);
 
-/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it.
+/// All that can have changed since the drive was found, with what its controller tells of its arrays.
+Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger);
+
+/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it. Right before the
+/// first byte of each attempt `may_be_flashed` is asked about the drive as it is now.
 bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                    ComponentLogger& logger);
+                    ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed);
 
 }  // namespace megaraid

@@ -55,9 +55,12 @@ void SelectionXmlHandler::for_each_selected(std::string_view kind, const Select&
   for (const XmlHandlerElement& entry : root_.getElement("devices").getElements()) {
     const std::string& id = entry["id"];
     if (kind_of(id) != kind || entry.getAttributeValue(action) == "skip") continue;
-    if (const std::size_t named = select(entry, id); named != 1)
-      throw MissingSelectionDeviceException()
-          << (named == 0 ? "Could not find device " : "More than one device looks like ") << id;
+    const std::size_t named = select(entry, id);
+    if (named > 1) throw MissingSelectionDeviceException() << "More than one device looks like " << id;
+    if (named == 1) continue;
+    const auto reason = std::ranges::find_if(reasons, [&](const auto& each) { return Xml::legible(each.first) == id; });
+    throw MissingSelectionDeviceException()
+        << "Could not find device " << id << (reason == reasons.end() ? "" : "\n" + reason->second);
   }
 }
 

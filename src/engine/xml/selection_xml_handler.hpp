@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -30,6 +31,9 @@ class SelectionXmlHandler : public Xml::XmlHandlerBase {
   FW_EXCEPTION(MissingSelectionDeviceException, RuntimeExceptionBase, "Error: selected device was not found");
 
   std::vector<UserOption> getOptions() const;
+
+  /// What to add where a selected device is no candidate, by the devices' identities.
+  std::map<std::string, std::string> reasons;
 
   /// Those of the candidates that the file selects. Each gets the file's flash type if it supports that. Throws when
   /// the file selects a device that is no candidate.

@@ -167,6 +167,7 @@ TEST_F(DiskFlash, NeverTakesAFailureForSuccess) {
       {"array", {}, ndu, {}, "0001", 107},
       {"array", untold, ndu, {}, "0001", 107},  // likewise
   };
+  add_option("--rewrite");
   for (const auto& each : cases) {
     add(each.controller, each.drive);
     hardware->failing = each.failing;
@@ -287,22 +288,33 @@ TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
 }
 
 TEST_F(DiskFlash, FlashesOnlyTheDriveThatWasChosenAndIsWell) {
+  using Drive = Hardware::Attributes;
   const struct {
-    const char* serial_number;
+    const char* serial_number;  ///< at the choice
+    Drive now;
     const char* array_status;
     int status;
-  } cases[] = {{"S12345678", "", 20}, {"S1234", "", 20}, {"S1299", "", 103}, {"S12345", "degraded", 103}};
+  } cases[] = {
+      {"S12345", {{names::ATTR_NAME_SERIAL_NUMBER, "S12345678"}}, "", 20},
+      {"S12345", {{names::ATTR_NAME_SERIAL_NUMBER, "S1234"}}, "", 20},
+      {"S12345", {{names::ATTR_NAME_SERIAL_NUMBER, "S1299"}}, "", 103},
+      {"S12345", {{names::ATTR_NAME_SERIAL_NUMBER, ""}}, "", 103},
+      {"S12345", {}, "degraded", 103},
+      {"", {}, "", 20},
+      {"", {{names::ATTR_NAME_DRIVE_MODEL, "QN OTHER"}}, "", 103},
+      {"S12345", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}}, "", 2},
+  };
   runs("0002");
   for (const auto& each : cases) {
-    add("adapter", {{names::ATTR_NAME_SERIAL_NUMBER, "S12345"}});
+    add("adapter", {{names::ATTR_NAME_SERIAL_NUMBER, each.serial_number}});
     hardware->add("volume", names::ATTR_VALUE_TYPE_ARRAY, {{names::ATTR_NAME_STATUS, each.array_status}});
     hardware->devices["drive"].associates = {"volume"};
     hardware->on_call = [&](const std::string& call) {
-      if (call == "reenumerate drive")
-        hardware->devices["drive"].attributes[names::ATTR_NAME_SERIAL_NUMBER] = each.serial_number;
+      if (call != "reenumerate drive") return;
+      for (const auto& [name, value] : each.now) hardware->devices["drive"].attributes[name] = value;
     };
-    EXPECT_EQ(flash(ndu), each.status) << each.serial_number << said;
-    EXPECT_EQ(commands().empty(), each.status == 103);
+    EXPECT_EQ(flash(ndu), each.status) << &each - cases << said;
+    EXPECT_EQ(commands().empty(), each.status != 20);
   }
 }
 

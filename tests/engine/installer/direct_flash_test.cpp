@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <functional>
 
-#include "engine/installer/options.hpp"
-#include "engine/runtime/extensions.hpp"
 #include "engine/runtime/signals.hpp"
 #include "tests/support/package_run.hpp"
 
@@ -17,27 +16,23 @@ struct DirectFlash : PackageRun, testing::Test {
   DirectFlash() {
     name_image("image.fw");
     write_file("image.fw", image);
-    state.dunmar.flash = [this](DunmarDrive& drive, const std::string& path) {
+    state.dunmar.flash = [this](DunmarDrive& drive, const std::string& path, const auto& may_be_flashed) {
       EXPECT_EQ(path, folder / "image.fw");
+      DunmarDrive now = drive;
+      on_last_look(now);
+      if (!may_be_flashed(now)) return false;
       flashed += drive.serial_number;
       drive.firmware = drive.component_firmware;
       return true;
     };
   }
 
-  void name_image(const std::string& name) const {
-    context->component.parse(
-        Extensions::String::replaceAll(description, "</component>",
-                                       "<payload><Devices><Device><FirmwareImages><FileName>" + name +
-                                           "</FileName></FirmwareImages></Device></Devices></payload></component>"));
-  }
-
-  static DunmarDrive drive(const std::string& serial, const std::string& action = "upgrade") {
+  static DunmarDrive drive(const std::string& serial, const std::string& firmware = "0001") {
     DunmarDrive drive;
+    drive.device_id = static_cast<std::uint16_t>(std::hash<std::string>()(serial));
     drive.serial_number = serial;
-    drive.firmware = "0001";
+    drive.firmware = firmware;
     drive.component_firmware = "0002";
-    drive.action = action;
     return drive;
   }
 
@@ -49,20 +44,16 @@ struct DirectFlash : PackageRun, testing::Test {
     return state.dunmar.outcome.code();
   }
 
-  void add_option(const char* option) const {
-    const char* const words[] = {"CP000001.zvexe", option};
-    EXPECT_FALSE(parseCommandLineOptions(*context, 2, words));
-  }
-
   std::string flashed;  ///< the serial numbers
+  std::function<void(DunmarDrive&)> on_last_look = [](DunmarDrive&) {};
   InstallerState state{.run = context};
 };
 
 TEST_F(DirectFlash, TellsWhenTheNewFirmwareRuns) {
   EXPECT_EQ(flash({drive("a")}), 20);
   const auto flash_it = state.dunmar.flash;
-  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
-    return drive.serial_number == "b" || flash_it(drive, path);
+  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path, const auto& may_be_flashed) {
+    return drive.serial_number == "b" || flash_it(drive, path, may_be_flashed);
   };
   EXPECT_EQ(flash({drive("a"), drive("b"), drive("c")}), 21);
   EXPECT_EQ(state.dunmar.outcome.text(), "Deferred flashing completed successfully and reboot required");
@@ -70,7 +61,7 @@ TEST_F(DirectFlash, TellsWhenTheNewFirmwareRuns) {
             "3 new FW images have been activated\nReboot needed to activate 1 new FW image");
 
   PelloxDrive marvell("");
-  state.pellox.flash = [](PelloxDrive&, const std::string&) { return true; };
+  state.pellox.flash = [](PelloxDrive&, const std::string&, const auto&) { return true; };
   pelloxflashTargets(state, {marvell});
   EXPECT_EQ(state.pellox.outcome.code(), 21) << "its controller changes over at the next reboot only";
 }
@@ -79,9 +70,9 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
   DunmarDrive sick = drive("sick");
   sick.state = names::ATTR_VALUE_STATE_FAILED;
   const auto flash_it = state.dunmar.flash;
-  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
+  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path, const auto& may_be_flashed) {
     if (drive.serial_number == "throws") throw std::runtime_error("No answer");
-    return drive.serial_number != "fails" && flash_it(drive, path);
+    return drive.serial_number != "fails" && flash_it(drive, path, may_be_flashed);
   };
   const struct {
     DunmarDrive drive;
@@ -106,6 +97,27 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
   EXPECT_EQ(flash({sick}), 20);
 }
 
+/// They are asked once more right before their flash.
+TEST_F(DirectFlash, LeavesAloneWhatHasChangedSinceTheChoice) {
+  const struct {
+    void (*change)(DunmarDrive& drive);
+    int status;
+  } cases[] = {
+      {[](DunmarDrive& drive) { drive.serial_number += " and more"; }, 20},
+      {[](DunmarDrive& drive) { drive.serial_number = ""; }, 103},
+      {[](DunmarDrive& drive) { drive.serial_number = "b"; }, 103},
+      {[](DunmarDrive& drive) { drive.model = "OTHER"; }, 103},
+      {[](DunmarDrive& drive) { drive.state = names::ATTR_VALUE_STATE_FAILED; }, 103},
+      {[](DunmarDrive& drive) { drive.firmware = "0002"; }, 2},
+      {[](DunmarDrive& drive) { drive.firmware = "0003"; }, 3},
+  };
+  for (const auto& [change, status] : cases) {
+    on_last_look = change;
+    EXPECT_EQ(flash({drive("a")}), status);
+    EXPECT_EQ(flashed, status == 20 ? "a" : "");
+  }
+}
+
 TEST_F(DirectFlash, SendsNothingButAnImage) {
   write_file("empty.fw", "");
   for (const char* name : {"", ".", "empty.fw", "missing.fw"}) {
@@ -116,13 +128,13 @@ TEST_F(DirectFlash, SendsNothingButAnImage) {
 }
 
 TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
-  const DunmarDrive current = drive("current ", "rewrite"), newer = drive("newer ", "downgrade"), old = drive("old ");
+  const DunmarDrive current = drive("current ", "0002"), newer = drive("newer ", "0003"), old = drive("old ");
   EXPECT_EQ(flash({}), 0);
   EXPECT_EQ(flash({current}), 2);
   EXPECT_EQ(flash({newer, current}), 3);
   EXPECT_EQ(flashed, "");
-  EXPECT_EQ(flash({newer, current, old}), 20);
-  EXPECT_EQ(flashed, "old ");
+  EXPECT_EQ(flash({newer, current, old, old}), 20);
+  EXPECT_EQ(flashed, "old ") << "and nobody twice whom the package names twice";
   add_option("--downgrade");
   EXPECT_EQ(flash({newer, current, old}), 20);
   EXPECT_EQ(flashed, "newer old ");
@@ -131,10 +143,10 @@ TEST_F(DirectFlash, LeavesAloneWhatNobodyInsistsOn) {
 TEST_F(DirectFlash, IsInterruptedBetweenDrivesOnly) {
   const StopSignals signals;
   const auto flash_it = state.dunmar.flash;
-  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path) {
+  state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path, const auto& may_be_flashed) {
     raise(SIGTERM);
     EXPECT_EQ(StopSignals::last(), 0) << "not within a drive's flash";
-    return flash_it(drive, path);
+    return flash_it(drive, path, may_be_flashed);
   };
   EXPECT_EQ(flash({drive("a"), drive("b")}), 102);
   EXPECT_EQ(flashed, "a");

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/installer/device_filters.hpp"
+#include "engine/flash/device_filters.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
 
@@ -15,11 +15,13 @@ namespace {
 /// host bus adapter. The package fits all but the adapter.
 struct FlashCandidates : PackageRun, testing::Test {
   FlashCandidates() {
+    write_file("for-drives-outside.fw", image);
     context->component.parse(Extensions::String::replaceAll(
         description, "</sw_keys>",
         "<sw_keys_and><sw_key name='abcd1234'><sw_key_expectedpath>ctrl</sw_key_expectedpath></sw_key></sw_keys_and>"
         "<sw_keys_and><sw_key name='BOX 12'><sw_key_expectedpath>sep</sw_key_expectedpath></sw_key></sw_keys_and>"
-        "</sw_keys>"));
+        "</sw_keys><payload><Devices><Device><FirmwareImages><FileName>for-drives-outside.fw</FileName>"
+        "</FirmwareImages></Device></Devices></payload>"));
     hardware->failing = {"NVME_NDU_Check"};
     hardware->add("ctrl", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER, {{names::ATTR_NAME_SUBSYSTEM_ID_HEX, "1234ABCD"}});
     hardware->add("sep", names::ATTR_VALUE_TYPE_SEP, {{names::ATTR_NAME_PRODUCT_ID, "Box 12"}}, "ctrl");
@@ -121,6 +123,32 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundOutsideTheTree) {
   set("adapter", names::ATTR_NAME_MARKETING_NAME, "MegaRAID 9");
   state.pellox = {};
   EXPECT_EQ(candidates(), "ctrl, in array, sep, single");
+}
+
+/// What keeps a drive of the tree from being flashed holds on other roads to it, too.
+TEST_F(FlashCandidates, AreNotFlashedOnAnotherRoadEither) {
+  DunmarDrive twin, single;
+  twin.vendor = single.vendor = "QN";
+  twin.model = single.model = "XY100";
+  twin.serial_number = "Sinarray";  // its controller leaves out the blanks in it
+  const std::string serial = "<expr operator='eq' lhs='device:PhysicalDriveAttrSerialNumber' rhs='Sin array'/>",
+                    model = "<expr operator='eq' lhs='device:PhysicalDriveAttrModel' rhs='QN XY100'/>",
+                    wwid = "<expr operator='eq' lhs='device:PhysicalDriveAttrWWID' rhs=''/>";
+  const struct {
+    std::string restriction;
+    std::string_view status;
+    std::size_t offered;
+  } cases[] = {{"", "", 2}, {serial, "", 1}, {model, "", 0}, {wwid, "", 1}, {"", "ATTR_VALUE_STATUS_FAILED", 1}};
+  for (const auto& [restriction, status, offered] : cases) {
+    restrict(restriction);
+    set("in array", names::ATTR_NAME_STATUS, status);
+    state.dunmar = {};
+    state.dunmar.discoveredDrives = {twin, single};
+    EXPECT_EQ(candidates().find("in array"), std::string::npos);
+    EXPECT_EQ(state.dunmar.candidateDrives.size(), offered) << restriction << status;
+  }
+  EXPECT_NE(engineering_log().find("TASK.xml doesn't count for MC:,PD:0:0:0: The controller of the drive"),
+            std::string::npos);
 }
 
 TEST_F(FlashCandidates, AreSummedUp) {

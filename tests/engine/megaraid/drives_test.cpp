@@ -27,7 +27,10 @@ class Drives : public testing::Test {
     const simulator::Bytes image = simulator::firmware_image(kind, "NEW1", size);
     std::ofstream(folder / "image", std::ios::binary)
         .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
-    return runDunmarFlash(controllers, drive, folder / "image", logger);
+    const auto may_be_flashed = [&, chosen = drive.serial_number](const DunmarDrive& now) {
+      return now.serial_number == chosen;
+    };
+    return runDunmarFlash(controllers, drive, folder / "image", logger, may_be_flashed);
   }
   std::string log() { return logger.verboseLog().readBuffer(); }
 
@@ -141,7 +144,7 @@ TEST_F(Drives, GetNoFirmwareThatTheyCannotTakeNow) {
     const char* reason;
   } cases[] = {{forbid, "Fw download is not allowed on this PD\n"},
                {change_type, "Device type should be either SAS or SATA or NVMe\n"},
-               {exchange, "another one is in its place\n"}};
+               {exchange, "may not be flashed any more\n"}};
   for (const auto& [event, reason] : cases) {
     const Machine machine{"megaraid-controller\nsas-drive"};
     std::vector<DunmarDrive> drives = find();

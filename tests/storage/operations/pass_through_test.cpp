@@ -191,12 +191,9 @@ TEST(PassThrough, IsNotOfferedWhereItCouldDoHarmOrNothing) {
   };
   const std::string active(names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE),
       no_scsi(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_SCSI_DEVICE),
-      no_bmic(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE),
-      failed(names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE);
+      no_bmic(names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE);
   EXPECT_EQ(reasons(*root), (Texts{no_scsi, no_scsi, no_bmic, no_bmic}));
-  EXPECT_EQ(reasons(*drive), (Texts{"", failed, "", ""}));
-  drive->Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK);
-  EXPECT_EQ(reasons(*drive), Texts(4));
+  EXPECT_EQ(reasons(*drive), Texts(4)) << "also while it isn't well: whoever sends the command has judged that";
 
   const std::pair<std::string_view, Texts> states[] = {
       {names::ATTR_VALUE_OFA_STATUS_NOT_RUNNING, Texts(4)},

@@ -159,10 +159,11 @@ void read(Schema::StorageEnclosure& enclosure) {
 
 bool has_no_controller(Core::Device& enclosure) { return !Core::findUp<Schema::ArrayController>(enclosure); }
 
-const Core::OperationRows rows = {{OPERATION_READ_STORAGE_ENCLOSURE_INFO,
-                                   Kind::read,
-                                   on<read>,
-                                   {{has_no_controller, ATTR_VALUE_UNAVAILABLE_REASON_NOT_IMPLEMENTED}}}};
+const Core::OperationRows rows = {{.name = OPERATION_READ_STORAGE_ENCLOSURE_INFO,
+                                   .kind = Kind::read,
+                                   .perform = on<read>,
+                                   .filter = {{has_no_controller, ATTR_VALUE_UNAVAILABLE_REASON_NOT_IMPLEMENTED}},
+                                   .modifier = EnTypeModifier::on_request}};
 
 }  // namespace
 

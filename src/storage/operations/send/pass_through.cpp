@@ -30,12 +30,6 @@ const Core::Filter for_scsi = {{[](Core::Device& device) {
                                 },
                                 names::ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, Schema::activationComment},
                                {lacks<SCSIDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_SCSI_DEVICE}};
-const Core::Filter not_on_failed_drives = {{[](Core::Device& device) {
-                                              return device.type() == names::ATTR_VALUE_TYPE_PHYSICAL_DRIVE &&
-                                                     !device.hasAttributeAndIs(names::ATTR_NAME_STATUS,
-                                                                               names::ATTR_VALUE_STATUS_OK);
-                                            },
-                                            names::ATTR_VALUE_UNAVAILABLE_REASON_HAS_FAILED_PHYSICAL_DRIVE}};
 const Core::Filter for_bmic = Schema::notDuringActivation +
                               Core::Filter{{lacks<BMICDevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_A_BMIC_DEVICE}};
 const Core::Filter for_ata = {{lacks<ATADevice>, names::ATTR_VALUE_UNAVAILABLE_REASON_NOT_AN_ATA_DEVICE},
@@ -211,7 +205,7 @@ const Core::OperationRows rows = {
      .perform = on<read_by_scsi>,
      .filter = for_scsi,
      .modifier = EnTypeModifier::on_request},
-    {names::OPERATION_WRITE_SCSI_COMMAND, Kind::write, on<write_by_scsi>, for_scsi + not_on_failed_drives},
+    {names::OPERATION_WRITE_SCSI_COMMAND, Kind::write, on<write_by_scsi>, for_scsi},
     {.name = names::OPERATION_READ_BMIC_COMMAND,
      .kind = Kind::write,
      .perform = on<read_by_bmic>,

@@ -1,12 +1,15 @@
-// Rules by which devices are left out of a run, and the search for those that pass all of them.
+// The rules by which devices are left out of a run. They hold when somebody chooses, and again right before a device's
+// flash: it may have been exchanged, or flashed by another hand, since.
 #pragma once
 
 #include <functional>
 #include <string>
 #include <vector>
 
+#include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
+#include "engine/runtime/outcome.hpp"
 
 namespace KestroComponent {
 
@@ -19,6 +22,8 @@ struct DeviceFilter {
 
   std::string rule;  ///< for people: why a device is left out
   std::function<Verdict(hal::FlashDeviceBase&)> judge;
+  /// What becomes of a device that was chosen all the same.
+  OutcomeKind outcome = outcomes::FlashNotAllowed;
 
   // What the search that used the filter came to.
   hal::FlashDevices kept = {};
@@ -44,17 +49,38 @@ std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& com
 // Which devices can be flashed.
 /// The package fits the device.
 DeviceFilter SupportFilter(const std::vector<Requirement>& requirements);
-/// A SAS drive knows the commands that it is to be flashed with.
+/// A SAS drive of the tree knows the commands that it is to be flashed with.
 DeviceFilter SpecFilter();
-/// The device and all that it works with are well.
-DeviceFilter StatusFilter();
-/// What TASK.xml says. It can also have a device flashed after a reboot only.
-DeviceFilter RestrictionFilter(const TaskXmlHandler& task);
+/// The device and all that it works with are well, unless the run is told to ignore that.
+DeviceFilter StatusFilter(const RunContext& run);
+/// What TASK.xml says. At the choice it can also have a device flashed after a reboot only.
+enum class Moment { choice, flash };
+DeviceFilter RestrictionFilter(RunContext& run, Moment moment);
 
 // Which of them are to be flashed, unless somebody insists.
-DeviceFilter DeviceVendorFilter();
+/// Of other makers' drives only those of the tree are left alone.
+DeviceFilter DeviceVendorFilter(const RunContext& run);
 DeviceFilter DowngradeFilter(const RunContext& run);
 DeviceFilter RewriteFilter(const RunContext& run);
+
+/// By which a device is known. What sits in its place now can be another one.
+struct Identity {
+  std::string model, serial_number;
+
+  static Identity of(const hal::DeviceBase& device);
+  /// A serial number can come longer or shorter than before, but not vanish.
+  bool has_serial_number_of(const Identity& other) const;
+};
+
+/// Whether the chosen device may still be flashed, as it tells now. Whoever asks has just had it read afresh, and looks
+/// after its status.
+OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, hal::FlashDeviceBase& device);
+
+// The same for drives that the tree doesn't know.
+bool keeps(const DeviceFilter& filter, const DirectDrive& drive);
+OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const DirectDrive& chosen, const DirectDrive& now);
+/// Before another attempt, which goes on with what the first one began.
+OutcomeOr<MayBeFlashed> check_identity(const DirectDrive& chosen, const DirectDrive& now);
 
 /// Whether the device is one of the maker's. All but SAS drives count as such.
 bool isFlashTargetQN(const hal::FlashDeviceBase& device);
