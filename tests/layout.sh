@@ -40,7 +40,7 @@ includes() {
 
 calls() {
   local forbidden='ioctl|mmap|mmap64|munmap|dlopen|dlsym|fork|vfork|exec[lv]p?e?|execve|posix_spawnp?|popen|system'
-  forbidden+='|sleep|usleep|nanosleep|clock_nanosleep|mknod|pthread_cond_timedwait'
+  forbidden+='|sleep|usleep|nanosleep|clock_nanosleep|mknod|pthread_cond_timedwait|sem_open'
   mapfile -t objects < "$build/engine_objects"
   while read -r call; do
     complain "Only src/host may call this: $call"

@@ -13,6 +13,12 @@ std::string arrayToString(std::span<const std::uint8_t> bytes, std::string_view 
   return text;
 }
 
+std::string toIpV4String(std::span<const std::uint8_t, 4> address) {
+  std::string text = std::to_string(address[0]);
+  for (const std::uint8_t byte : address.subspan<1>()) text += '.' + std::to_string(byte);
+  return text;
+}
+
 std::string hexToVersion(std::span<const std::uint8_t> field) {
   std::string version;
   for (const std::uint8_t byte : field)

@@ -24,6 +24,9 @@ std::string hexToString(T number) {
 /// The digits and points of a version that stands in a field of bytes.
 std::string hexToVersion(std::span<const std::uint8_t> field);
 
+/// "10.0.0.1".
+std::string toIpV4String(std::span<const std::uint8_t, 4> address);
+
 /// To the nearest multiple of 5.
 constexpr unsigned clampPercentage(unsigned percentage) { return (percentage + 2) / 5 * 5; }
 

@@ -1,12 +1,12 @@
 // Leaves new firmware for a drive with its controller, which installs it at the next reboot, and asks how that stands.
+#include "storage/service/deferred_update.hpp"
+
 #include "base/text.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
 #include "storage/flash/image_transfer.hpp"
-#include "storage/operations/operation.hpp"
-#include "storage/schema/physical_drive.hpp"
 #include "storage/service/drive_package.hpp"
 
 namespace Operations {
@@ -127,6 +127,10 @@ std::size_t table_limit(PhysicalDrive& drive) {
   return has_small_table ? DDFF::small_table : DDFF::large_table;
 }
 
+void log_package(host::ConstBytes package) {
+  if (DebugLogger::QueryIsLoggable(details)) DebugLogger::LogMessage(details, "\n" + package_text(package));
+}
+
 /// Piece by piece. The controller keeps what it got when one fails, but doesn't install it.
 void transfer(PhysicalDrive& drive, std::vector<std::uint8_t> package, OperationReturn& result) {
   constexpr std::size_t length = DDFF::piece_size, block = 512;
@@ -158,7 +162,7 @@ OperationReturn bring_package(PhysicalDrive& drive, const DeviceOperation& opera
 
   DebugLogger::Log(2, "Flash Started Zephal Deferred");
   transfer(drive, package, result);
-  if (!result && DebugLogger::QueryIsLoggable(details)) DebugLogger::LogMessage(details, "\n" + package_text(package));
+  if (!result) log_package(package);
   if (result) DebugLogger::Log(2, "Queuing update on next reboot");
   executeCommand(SetPhysicalDriveCommand<SetDeferredUpdateStatusTrait>(le32(DDFF::STATUS::DDFF_PENDING), drive), drive,
                  result);
@@ -206,5 +210,20 @@ const Core::OperationRows rows = {
      controllerStatus + Schema::notDuringOrBeforeActivation + installable + in_raid, update_choices}};
 
 }  // namespace
+
+OperationReturn verify(PhysicalDrive& drive) {
+  OperationReturn result;
+  if (const auto status = ask_now<SenseDeferredUpdateStatusTrait>(drive, drive, result)) {
+    DebugLogger::Log(details, "Sense Deferred Update Status DUMP:");
+    log_package(bytes_of(*status));
+  } else {
+    const auto text = [&](std::string_view attribute) { return result.getValueFor(attribute).c_str(); };
+    DebugLogger::Log(2, "Sense Deferred Update Status FAILED");
+    DebugLogger::Log(2, "  Sense Key: %s", text(ATTR_NAME_SCSI_SENSE_KEY));
+    DebugLogger::Log(2, "  ASC: %s", text(ATTR_NAME_SCSI_ASC));
+    DebugLogger::Log(2, "  ASCQ: %s", text(ATTR_NAME_SCSI_ASCQ));
+  }
+  return result;
+}
 
 }  // namespace Operations

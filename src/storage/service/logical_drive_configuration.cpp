@@ -114,4 +114,21 @@ void Stamp(const ArrayController& controller, Configuration& configuration) {
   configuration.bKVTScratchPadConfigModMajorVer = feature_level(controller, configuration);
 }
 
+std::uint32_t GenerateSignature(std::uint16_t number, const std::tm& now) {
+  if (now.tm_mday == 0) return 0;
+  return (number & 0x3Fu) << 26 | now.tm_mon << 22 | now.tm_mday << 17 | now.tm_hour << 12 | now.tm_min << 6 |
+         now.tm_sec;
+}
+
+std::uint32_t GenerateBackupTimestamp(const std::tm& now) {
+  if (now.tm_mday == 0) return 0;
+  return (now.tm_year + 1900u) << 20 | (now.tm_mon + 1) << 16 | now.tm_mday << 11 | now.tm_hour << 6 | now.tm_min;
+}
+
+bool isLogicalDriveInUse(const LogicalDrive& drive) {
+  return std::ranges::any_of(drive.getAssociation(names::ASSOCIATION_STORAGE_VOLUME_DEVICE), [](const auto& volume) {
+    return volume->hasAttributeAndIsTrue(names::ATTR_NAME_VOLUME_IN_USE);
+  });
+}
+
 }  // namespace Schema

@@ -1,6 +1,8 @@
 // The record by which a controller is told to make a logical drive: what whoever fills it in has to heed.
 #pragma once
 
+#include "base/local_time.hpp"
+#include "storage/schema/array.hpp"
 #include "storage/schema/array_controller.hpp"
 
 namespace Schema {
@@ -23,5 +25,12 @@ bool SetDataOffset(Core::Device& belowController, payload::LOGICAL_DRIVE_CONFIG&
 
 /// Marks the record with what its reader has to know to understand it.
 void Stamp(const ArrayController& controller, payload::LOGICAL_DRIVE_CONFIG& configuration);
+
+// Of a new logical drive: its signature, and when it was made. Both are 0 when the machine can't tell the time.
+std::uint32_t GenerateSignature(std::uint16_t number, const std::tm& now = local_time());
+std::uint32_t GenerateBackupTimestamp(const std::tm& now = local_time());
+
+/// Whether the host uses what it sees of the logical drive.
+bool isLogicalDriveInUse(const LogicalDrive& drive);
 
 }  // namespace Schema

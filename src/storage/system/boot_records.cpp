@@ -32,6 +32,12 @@ std::optional<bool> IsBootController(std::uint8_t slot, std::uint32_t subsystemI
   return find(*records, slot, subsystemId) == 0;
 }
 
+std::optional<std::uint32_t> GetBootControlerPciID() {
+  const auto records = ReadLegacyEV(boot_records);
+  if (!records || records->size() < size) return std::nullopt;
+  return record_at<BootRecord>(*records).subsystemId;
+}
+
 std::optional<std::size_t> GetIndexInBootRecord(std::uint8_t slot, std::uint32_t subsystemId) {
   return find(ReadLegacyEV(boot_records).value_or(Records()), slot, subsystemId);
 }

@@ -11,6 +11,9 @@ namespace Core::SysMod::BootUtils {
 /// Whether the machine boots from the RAID controller with this place and board; none when it can't be told.
 std::optional<bool> IsBootController(std::uint8_t slot, std::uint32_t subsystemId);
 
+/// The board of the controller that the machine boots from; none when it can't be told.
+std::optional<std::uint32_t> GetBootControlerPciID();
+
 /// The controller's place in the list; none when it isn't there.
 std::optional<std::size_t> GetIndexInBootRecord(std::uint8_t slot, std::uint32_t subsystemId);
 

@@ -56,6 +56,17 @@ bool write_to_bios(std::string_view name, const Content& content) {
   return variables && variables->control(write_variable, driver_record(record)) == 0;
 }
 
+/// None for what isn't made of digits.
+std::optional<Content> bytes_written_as(std::string_view digits) {
+  Content bytes;
+  for (; !digits.empty(); digits.remove_prefix(std::min<std::size_t>(digits.size(), 2))) {
+    const auto byte = number_in<std::uint8_t>(digits.substr(0, 2), 16);
+    if (!byte) return std::nullopt;
+    bytes.push_back(*byte);
+  }
+  return bytes;
+}
+
 }  // namespace
 
 bool IsUEFISystemBIOS() {
@@ -111,6 +122,12 @@ bool WriteLegacyEV(std::string_view name, const Content& before, const Content& 
   for (int attempts = 5; attempts > 0 && ReadLegacyEV(name) != before; --attempts)
     if (!write(before)) host::machine().sleep(std::chrono::seconds(1));
   return false;
+}
+
+bool WriteEV(std::string_view name, std::string_view text) {
+  const auto before = ReadLegacyEV(name);
+  const auto content = text.starts_with("0x") ? bytes_written_as(text.substr(2)) : Content(text.begin(), text.end());
+  return before && content && WriteLegacyEV(name, *before, *content);
 }
 
 }  // namespace Interface::SysMod::System

@@ -47,4 +47,7 @@ std::optional<std::vector<std::uint8_t>> ReadLegacyEV(std::string_view name);
 bool WriteLegacyEV(std::string_view name, const std::vector<std::uint8_t>& before,
                    const std::vector<std::uint8_t>& content);
 
+/// Gives a variable that is there this text as its content, or the bytes whose digits follow in it on "0x".
+bool WriteEV(std::string_view name, std::string_view text);
+
 }  // namespace Interface::SysMod::System

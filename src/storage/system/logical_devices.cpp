@@ -1,5 +1,8 @@
 #include "storage/system/logical_devices.hpp"
 
+#include <algorithm>
+
+#include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/system/listed_devices.hpp"
 
@@ -14,6 +17,9 @@ struct ReportEntry {
   std::uint8_t identifier[16];
 
   bool is_external() const { return lun[4] == 1; }
+  void reverse_identifier() {
+    for (std::uint8_t* word = identifier; word != std::end(identifier); word += 4) std::reverse(word, word + 4);
+  }
   std::uint16_t number() const { return static_cast<std::uint16_t>(lun[1] << 8 | lun[0]); }
 };
 
@@ -25,9 +31,15 @@ PropertyTable behind(const std::string& controller, std::uint16_t number) {
 
 }  // namespace
 
-LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller) : controller_(controller) {
+std::string_view LogicalDeviceIterator::known_board() { return REVERSING_BOARD; }
+
+LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller, std::string_view reversing_board)
+    : controller_(controller) {
+  const auto board = number_in<std::uint32_t>(Core::SysMod::device_field(controller, DeviceField::board_id), 16);
+  const bool reverses = board && board == number_in<std::uint32_t>(reversing_board, 16);
   const std::uint8_t opcode = Core::SysMod::getDeviceProtocol(controller) == Protocol::SIS ? 0xC4 : 0xC2;
-  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01)) {
+  for (auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01)) {
+    if (reverses && entry.is_external()) entry.reverse_identifier();
     PropertyTable device = behind(controller, entry.number());
     device[DeviceField::volume_id] = Conversion::arrayToString(entry.identifier);
     device[DeviceField::address] = "CISS:" + Conversion::arrayToString(entry.lun);

@@ -4,13 +4,15 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class LogicalDeviceIterator {
  public:
   LogicalDeviceIterator() = default;
-  /// Asks the controller. One that doesn't answer has no devices.
-  explicit LogicalDeviceIterator(const std::string& controller);
+  /// Asks the controller. One that doesn't answer has no devices. Those of one board give the identifiers of other
+  /// storage's volumes with the bytes of each word in reverse.
+  explicit LogicalDeviceIterator(const std::string& controller, std::string_view reversing_board = known_board());
 
   /// Volumes of other storage, which the controller only passes on, in its order.
   const std::vector<std::string>& external() const { return external_; }
@@ -19,6 +21,8 @@ class LogicalDeviceIterator {
   std::string find(std::uint16_t number) const;
 
  private:
+  static std::string_view known_board();
+
   std::string controller_;
   std::vector<std::string> external_;
   std::map<std::uint16_t, std::string> by_number_;

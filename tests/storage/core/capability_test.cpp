@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "storage/core/device_operation.hpp"
+#include "storage/service/capability_finder.hpp"
 
 using Core::Capability;
 using Core::CapabilityClass;
@@ -37,6 +38,32 @@ TEST(Capability, IsPrintedAsATree) {
                                        "Instance:\t large (default)\n" + indent(11) + "Class: speed  [MIN:  MAX: 9]\n" +
                                        indent(15) + "Instance:\t 5 (default)\n" + indent(3) + "Class: colour \n" +
                                        indent(7) + "Instance: red\n" + indent(7) + "Instance:\t blue (default)\n");
+}
+
+TEST(Capability, IsFoundAnywhereInTheTreeWithItsPath) {
+  const std::string_view argument = names::ATTR_NAME_ATTRIBUTE_NAME, by_default = names::ATTR_NAME_DEFAULT_VALUE,
+                         is_default = names::ATTR_VALUE_DEFAULT_VALUE_TRUE;
+  const struct {
+    std::vector<std::pair<std::string_view, std::string>> criteria;
+    std::string paths;
+  } cases[] = {{{{argument, "speed"}}, "ROOT|size|large|speed "},
+               {{{argument, "size"}}, "ROOT|size "},
+               {{{"speed", "5"}}, "ROOT|size|large|speed|5 "},
+               {{{by_default, std::string(is_default)}}, "ROOT|size|large ROOT|colour|blue "},
+               {{{by_default, std::string(is_default)}, {"colour", "blue"}}, "ROOT|colour|blue "},
+               {{{by_default, std::string(is_default)}, {"colour", "red"}}, ""},
+               {{{"colour", "Red"}}, ""},
+               {{{"weight", ""}}, ""},
+               {{}, "ROOT|size ROOT|colour "}};
+  const Capability root = tree();
+  for (const auto& [criteria, paths] : cases) {
+    std::string found;
+    for (const auto& [capability, path] : Core::findRecursive(root, criteria)) {
+      found += path + " ";
+      for (const auto& [name, text] : criteria) EXPECT_EQ(capability->getValueFor(name), text);
+    }
+    EXPECT_EQ(found, paths);
+  }
 }
 
 void do_nothing(Core::Device&) {}

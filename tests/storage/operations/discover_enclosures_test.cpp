@@ -211,6 +211,19 @@ TEST(DiscoverEnclosures, TellsWhatTheirProcessorsAndExpandersAre) {
   }
 }
 
+TEST(DiscoverEnclosures, TellsTheTypeOfEachProcessorOfABox) {
+  const Machine machine{"controller", "enclosure", "enclosure-processor", "enclosure-processor"};
+  const std::pair<std::uint8_t, std::string_view> cases[] = {
+      {0, "SIMPLE"}, {1, "DIRECT_SGPIO"}, {2, "SGPIO_OVER_SMP"}, {3, "SSP"}, {4, "DIRECT_I2C"}, {5, ""}, {255, ""}};
+  for (const auto& [told, type] : cases) {
+    machine->device<Enclosure>("enclosure").tells = [told = told](Box& box) { box.bSEPDeviceTypes[1] = told; };
+    const auto processors = Core::findDown<Schema::SEP>(*read(machine));
+    ASSERT_EQ(processors.size(), 2);
+    EXPECT_EQ(value_of(*processors[0], ATTR_NAME_SEP_TYPE), "SSP");
+    EXPECT_EQ(value_of(*processors[1], ATTR_NAME_SEP_TYPE), type) << int{told};
+  }
+}
+
 TEST(DiscoverEnclosures, TellsTheVersionsOfTheirPartsAsTheirModelHasThem) {
   using Schema::EnclosureModel;
   auto& models = Schema::enclosureModels();

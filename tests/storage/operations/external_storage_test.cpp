@@ -1,6 +1,7 @@
 #include "storage/schema/external_storage.hpp"
 
 #include "storage/core/relatives.hpp"
+#include "storage/schema/array_controller.hpp"
 #include "tests/support/told_controller.hpp"
 
 namespace {
@@ -41,6 +42,20 @@ TEST(ExternalStorage, IsFoundWithWhatItsControllersTell) {
   ASSERT_EQ(controllers.size(), 1);
   EXPECT_EQ(short_id(*controllers[0]), "EAC:22");
   EXPECT_EQ(controllers[0]->getAssociation(ASSOCIATION_REMOTE_VOLUME_EXTERNAL_CONTROLLER).size(), 1);
+}
+
+TEST(ExternalStorage, HasIdentifiersThatOneBoardReverses) {
+  const Machine machine{"controller", "sas-drive\nlogical-drive\nexternal-controller serial=ABCDEFGH"};
+  const auto root = read(machine);
+  const auto controller = Core::findDown<Schema::ArrayController>(*root).at(0);
+  const std::string& board = controller->getValueFor(ATTR_NAME_SUBSYSTEM_ID_HEX);
+  const auto identifier = [](std::string_view handle) {
+    return device_field(handle, Core::SysMod::DeviceField::volume_id);
+  };
+  const LogicalDeviceIterator plain(controller->handle(), "90050000"), reversed(controller->handle(), board);
+  EXPECT_EQ(identifier(plain.external().at(0)), "41424344454647480000000000000000");
+  EXPECT_EQ(identifier(reversed.external().at(0)), "44434241484746450000000000000000");
+  EXPECT_EQ(identifier(reversed.find(0)), identifier(plain.find(0))) << "it is the controller's own";
 }
 
 TEST(ExternalStorage, HasAPortOnlyWhereTheControllerNamesOne) {

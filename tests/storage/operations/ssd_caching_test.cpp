@@ -1,5 +1,6 @@
 // Solid-state drives as a cache: what a controller tells of it, and what becomes of a logical drive that has one.
 #include "storage/core/capability_mask.hpp"
+#include "storage/service/cache_limits.hpp"
 #include "tests/support/told_controller.hpp"
 
 namespace {
@@ -101,8 +102,36 @@ TEST(SsdCaching, LimitsTheVolumesByWhatTheControllerCanNumber) {
       {caches(20, 23, {.bFlags = 1 << 5, .bLUCacheVersion = 1}), {{largest, "8192"}}},
       {caches(20, 23, {.bFlags = 1 << 5 | 1 << 7, .bSupportedCacheLineSizes = 7}), {{largest, "268435456"}}},
       {caches(0), {{largest, ""}}},
-      {caches(255), {{largest, "2305843009213693952"}}},  // more than there can be
+      {caches(255), {{largest, "1152921504606846976"}}},  // more than there can be
   });
+}
+
+TEST(SsdCaching, IsLimitedByAlgorithmAndLineForWhoeverMakesACache) {
+  const auto tells = [](KestroArray& c) {
+    caches(20)(c);
+    auto& ram = c.tells<payload::LU_CACHE_RAM_INFO>(cache, memory, 1);
+    ram.bAlgo0BytesPerCacheLine = 10;
+    ram.bAlgo1BytesPerCacheLine = 7;
+  };
+  const Machine machine{"controller"};
+  const auto root = read(machine, tells);
+  auto& controller = dynamic_cast<Schema::ArrayController&>(*root->children().at(0));
+  const auto blocks = [&](unsigned algorithm, unsigned line) {
+    return Operations::MaxDataVolumePossibleBlocks(controller, algorithm, line);
+  };
+  EXPECT_EQ(blocks(1, 256), 512ull << 20);
+  EXPECT_EQ(blocks(1, 64), 128ull << 20);
+  EXPECT_EQ(blocks(2, 128), 256u << 7);
+  EXPECT_EQ(blocks(7, 128), 256u << 7);
+  EXPECT_EQ(blocks(3, 128), 0u) << "the controller doesn't know it";
+  EXPECT_EQ(blocks(1, 96), 0u);
+
+  const auto lines = [&](unsigned algorithm) { return Operations::MaxCacheLinesByAlgorithm(controller, algorithm); };
+  EXPECT_EQ(lines(1), ((1u << 20) - 300) / 7);
+  EXPECT_EQ(lines(2), (1u << 20) / 10);
+  EXPECT_EQ(lines(3), 0u);
+  controller.Receive(ATTR_NAME_SSD_CACHING_MEMORY_AVAILABLE, 300);
+  EXPECT_EQ(lines(1), 0u);
 }
 
 /// The drives of a logical drive that isn't OK aren't flashed.

@@ -3,6 +3,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/host_bus_adapter.hpp"
 #include "storage/schema/storage_volume.hpp"
+#include "storage/service/logical_drive_configuration.hpp"
 #include "storage/system/device_handle.hpp"
 #include "tests/support/told_controller.hpp"
 
@@ -146,7 +147,12 @@ TEST(StorageVolumes, AreLinkedWithWhatTheyAreMadeOf) {
     EXPECT_EQ(volume->getAssociation(ASSOCIATION_STORAGE_VOLUME_DEVICE),
               expected ? Core::Device::Devices{expected} : Core::Device::Devices{});
   }
-  EXPECT_FALSE(logical->getAssociation(ASSOCIATION_STORAGE_VOLUME_DEVICE).empty());
+  const auto volumes = logical->getAssociation(ASSOCIATION_STORAGE_VOLUME_DEVICE);
+  ASSERT_FALSE(volumes.empty());
+  const auto is_in_use = [&] { return Schema::isLogicalDriveInUse(dynamic_cast<Schema::LogicalDrive&>(*logical)); };
+  EXPECT_FALSE(is_in_use());
+  volumes.back()->PublishFlag(ATTR_NAME_VOLUME_IN_USE, true);
+  EXPECT_TRUE(is_in_use());
 }
 
 }  // namespace

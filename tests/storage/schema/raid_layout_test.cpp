@@ -187,6 +187,11 @@ TEST(LogicalDriveConfiguration, KeepsToTheSizesThatAHostCanAddress) {
   };
   for (const auto& [size, expected] : cases) EXPECT_EQ(Schema::MaxUserSize(size), expected);
 
+  const std::tm time{.tm_sec = 60, .tm_min = 45, .tm_hour = 13, .tm_mday = 15, .tm_mon = 2, .tm_year = 124};
+  EXPECT_EQ(Schema::GenerateSignature(0x42, time), 0x89EDB7C);
+  EXPECT_EQ(Schema::GenerateBackupTimestamp(time), 0x7E837B6D);
+  EXPECT_EQ(Schema::GenerateSignature(1, {}) + Schema::GenerateBackupTimestamp({}), 0);
+
   payload::DRIVE_PARAM_TABLE table{};
   Schema::SetDriveParameterTable(table, 255, 63, 1024);
   unsigned sum = 0;

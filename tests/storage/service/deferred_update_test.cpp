@@ -1,4 +1,6 @@
 // Drive firmware that a controller keeps and installs: the package, the operation that brings it, and who is refused.
+#include "storage/service/deferred_update.hpp"
+
 #include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
@@ -259,16 +261,41 @@ TEST(DeferredUpdate, LeavesTheCallersMemoryAloneWithoutAnAnswer) {
   EXPECT_EQ(status.DDFFStatus.dwStatus, 77u);
 }
 
-/// The kinds of commands in the package, which the log shows because the controller refuses it.
-std::string kinds_in_package(const Found& found, int way) {
+/// What is logged meanwhile.
+template <class Action>
+std::string log_of(Action action) {
   const auto log = std::make_shared<Common::OutputStreamToBuffer>();
   Common::DebugLogger::RegisterDebugOutputStream(8191, log);
+  action();
+  Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+  return log->buffer();
+}
+
+TEST(DeferredUpdate, IsToldInTheLogAsTheControllerHoldsIt) {
+  const Found found;
+  const auto told = [&] { return log_of([&] { EXPECT_TRUE(Operations::verify(found.drive)); }); };
+  const std::string before = told();
+  const Bytes image = simulator::firmware_image("sas-drive", "NEW", 512);
+  EXPECT_TRUE(found.perform(updating, {{memory, host::ConstBytes(image)}}));
+  const std::string after = told();
+  EXPECT_NE(after.find("Sense Deferred Update Status DUMP:"), after.npos);
+  EXPECT_NE(after.find("Zephal Request Instruction Count: 5\n"), after.npos) << after;
+  EXPECT_EQ(before.find("Zephal Request Instruction Count: 5\n"), before.npos) << before;
+
+  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x27));
+  const std::string failed = log_of([&] { EXPECT_FALSE(Operations::verify(found.drive)); });
+  EXPECT_NE(failed.find("Sense Deferred Update Status FAILED"), failed.npos) << failed;
+  EXPECT_NE(failed.find("  Sense Key: 4"), failed.npos) << failed;
+}
+
+/// The kinds of commands in the package, which the log shows because the controller refuses it.
+std::string kinds_in_package(const Found& found, int way) {
   found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x36));
   const Bytes image(512, 'i');
-  EXPECT_FALSE(found.perform(updating, {{memory, host::ConstBytes(image)}, {mode, way}}));
-  Common::DebugLogger::UnRegisterAllDebugOutputStreams();
+  const std::string text = log_of([&] {
+    EXPECT_FALSE(found.perform(updating, {{memory, host::ConstBytes(image)}, {mode, way}}));
+  });
   std::string kinds;
-  const std::string text = log->buffer();
   for (std::size_t at = 0; (at = text.find(" Instruction (", at)) != text.npos; ++at) kinds += text[at - 4];
   return kinds;
 }

@@ -47,6 +47,24 @@ TEST(FirmwareVariables, AreWholeOrAsBefore) {
   EXPECT_EQ(ReadLegacyEV("ZRHIPL"), order);
 }
 
+TEST(FirmwareVariables, TakeATextOrTheBytesThatItStandsFor) {
+  const Machine machine{"controller boots=yes"};
+  const struct {
+    std::string_view text;
+    Bytes content;  ///< as before when the text is refused
+    bool taken = true;
+  } cases[] = {{"AB", {'A', 'B'}},          {"0x4142", {0x41, 0x42}},
+               {"0x0041f", {0, 0x41, 0xF}}, {"0X41", {'0', 'X', '4', '1'}},
+               {"0x41zz", {1}, false},      {"0x-1", {1}, false}};
+  for (const auto& [text, content, taken] : cases) {
+    machine->variables["ZRHIPL"] = {1};
+    EXPECT_EQ(WriteEV("ZRHIPL", text), taken) << text;
+    EXPECT_EQ(machine->variables["ZRHIPL"], content) << text;
+  }
+  EXPECT_FALSE(WriteEV("ZRHNEW", "AB"));
+  EXPECT_FALSE(machine->variables.contains("ZRHNEW"));
+}
+
 TEST(FirmwareVariables, AreWholeWhenTheirWriterIsGivenUp) {
   bool given_up = true;
   for (int calls = 1; given_up; ++calls) {
@@ -132,6 +150,7 @@ TEST_F(BootRecords, GiveWayToTheOneToBootFrom) {
     EXPECT_TRUE(BootUtils::SetBootController(1, number(board))) << before;
     EXPECT_EQ(listed(), after);
     EXPECT_EQ(BootUtils::IsBootController(1, number(board)), true);
+    EXPECT_EQ(BootUtils::GetBootControlerPciID(), number(board));
   }
   EXPECT_FALSE(BootUtils::SetBootController(2, number('A'))) << "another slot";
   EXPECT_EQ(BootUtils::GetIndexInBootRecord(1, number('A')), 1);

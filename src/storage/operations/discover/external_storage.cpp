@@ -31,12 +31,8 @@ void publish_addresses(ExternalArrayController& external) {
   if (!page(external)) return;
   bool is_first = true;
   for (const auto& [code_set, type, identifier] : page.identifiers()) {
-    if (type == VPDPage83::vendorSpecific && identifier.size() >= 20) {
-      std::string address;
-      for (const std::uint8_t byte : identifier.subspan(16, 4))
-        address += (address.empty() ? "" : ".") + std::to_string(byte);
-      external.Publish(ATTR_NAME_TBM_ADDRESS, address);
-    }
+    if (type == VPDPage83::vendorSpecific && identifier.size() >= 20)
+      external.Publish(ATTR_NAME_TBM_ADDRESS, Conversion::toIpV4String(identifier.subspan<16, 4>()));
     if (type != VPDPage83::naa || identifier.size() != 8) continue;
     if (!std::exchange(is_first, false))  // that one is its own
       external.Publish(ATTR_NAME_ENCLOSURE_ADDRESS, Conversion::arrayToString(identifier));

@@ -91,6 +91,16 @@ void publish_parts(SEP& processor) {
   }
 }
 
+/// How the controller reaches it, as the box tells. What has another way has no type.
+void publish_type(SEP& processor, const BoxStatus& box) {
+  constexpr Core::Code types[] = {
+      {0, "SIMPLE"}, {1, "DIRECT_SGPIO"}, {2, "SGPIO_OVER_SMP"}, {3, "SSP"}, {4, "DIRECT_I2C"}};
+  const std::size_t count = std::min<std::size_t>(box.bSEPCount, std::size(box.bSEPDeviceTypes));
+  for (std::size_t i = 0; i < count; ++i)
+    if (box.wSEPDeviceNumbers[i] == processor.bmicIndex())
+      processor.PublishChoice(ATTR_NAME_SEP_TYPE, Core::meaning_of(box.bSEPDeviceTypes[i], types));
+}
+
 void publish_model(SEP& processor, const Status& status) {
   processor.Publish(ATTR_NAME_PRODUCT_ID, text_in<8, 16>(status.sDriveModel));
   publish_parts(processor);
@@ -104,7 +114,7 @@ void publish_model(Expander& expander, const Status& status) {
 /// Those of the listed numbers. Without a list each is asked where it sits, until one doesn't answer.
 template <class Device>
 OperationReturn discover(Core::Device& parent, ArrayController& controller, std::uint8_t box,
-                         std::vector<std::uint16_t> listed = {}) {
+                         std::vector<std::uint16_t> listed = {}, const BoxStatus& told = {}) {
   constexpr bool is_processor = std::is_same_v<Device, SEP>;
   const auto& handles = controller.physicalDevices().ofType(is_processor ? ENCLOSURE_PROCESSOR : EXPANDER);
   const auto is_there = [&](std::uint16_t number) {
@@ -124,6 +134,7 @@ OperationReturn discover(Core::Device& parent, ArrayController& controller, std:
     if (!is_listed && status->bBoxIndex != box) continue;
     describe(*device, controller, *status);
     publish_model(*device, *status);
+    if constexpr (is_processor) publish_type(*device, told);
     parent.receive(device);
   }
   return result;
@@ -145,7 +156,7 @@ OperationReturn discover_in_boxes(Schema::StorageEnclosure& enclosure) {
     const auto& numbers = (*box).*Numbers;
     const std::size_t count = std::min<std::size_t>((*box).*Count, std::size(numbers));
     const OperationReturn found =
-        discover<Device>(enclosure, *controller, location.boxIndex, {numbers, numbers + count});
+        discover<Device>(enclosure, *controller, location.boxIndex, {numbers, numbers + count}, *box);
     if (result) result = found;
   }
   return result;

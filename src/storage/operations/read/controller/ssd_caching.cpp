@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "storage/core/capability_mask.hpp"
+#include "storage/operations/cached_volume.hpp"
 #include "storage/operations/operation.hpp"
 #include "storage/operations/read/controller/publishers.hpp"
 
@@ -88,13 +89,10 @@ void publish_algorithm(Schema::ArrayController& controller, std::size_t number, 
   controller.Publish(name + "_MAXDATAVOL_BITS", algorithm.volume_bits);
 }
 
-std::uint64_t largest_volume_kib(const Schema::ArrayController& controller, const Algorithm& algorithm) {
-  constexpr unsigned most_bits = 55;  // so that the size fits into 64 bits
-  const std::uint64_t line =
-      controller.hasAttributeAndIsTrue(names::ATTR_NAME_SSD_CACHING_256KB_CACHE_LINE_SUPPORTED)   ? 256
-      : controller.hasAttributeAndIsTrue(names::ATTR_NAME_SSD_CACHING_128KB_CACHE_LINE_SUPPORTED) ? 128
-                                                                                                  : 64;
-  return line << std::min<unsigned>(algorithm.volume_bits, most_bits);
+std::uint64_t longest_line_kib(const Schema::ArrayController& controller) {
+  return controller.hasAttributeAndIsTrue(names::ATTR_NAME_SSD_CACHING_256KB_CACHE_LINE_SUPPORTED)   ? 256
+         : controller.hasAttributeAndIsTrue(names::ATTR_NAME_SSD_CACHING_128KB_CACHE_LINE_SUPPORTED) ? 128
+                                                                                                     : 64;
 }
 
 void publish_volume_limits(Schema::ArrayController& controller, const std::vector<Algorithm>& algorithms) {
@@ -104,7 +102,7 @@ void publish_volume_limits(Schema::ArrayController& controller, const std::vecto
   const auto used = std::ranges::find(algorithms, type, &Algorithm::type);
   if (used != algorithms.end() && used->volume_bits != 0)
     controller.Publish(names::ATTR_NAME_SSD_CACHING_MAX_CACHEABLE_DATA_VOLUME_SIZE_KB,
-                       largest_volume_kib(controller, *used));
+                       largest_cached_volume(longest_line_kib(controller), used->volume_bits) / 2);
 }
 
 }  // namespace

@@ -1,0 +1,18 @@
+// A lock that all processes of the machine know by its name: whoever makes it has it. One that ends without giving it
+// back keeps it to the next reboot.
+#pragma once
+
+#include <string>
+
+namespace host {
+
+/// False when another process has it, or when there can't be one.
+[[nodiscard]] bool take_lock(const std::string& name);
+
+/// Only for whoever took it. Returns 0 or an error number.
+[[nodiscard]] int free_lock(const std::string& name);
+
+/// Waits until nobody has it. Returns 0 or an error number.
+[[nodiscard]] int await_lock(const std::string& name);
+
+}  // namespace host
