@@ -165,10 +165,11 @@ Megaraid_DriveList MegaraidController::list() const {
 }
 
 Megaraid_DriveInfo MegaraidController::info_of(Device& drive, std::uint16_t number) const {
-  constexpr std::uint16_t failed = 0x11, jbod = 0x40;
+  constexpr std::uint16_t offline = 0x10, failed = 0x11, jbod = 0x40;
   Megaraid_DriveInfo data{.drive = number, .state = jbod};
   if (is_nvme(drive)) {
     data.interface = Megaraid_DriveInfo::nvme << 4;
+    if (is_drive_offline_) data.state = offline;
     data.blocks = tell<NvmeNamespaceData>(drive, 0, 1).blocks;
     data.blockSize = 512;
   } else {

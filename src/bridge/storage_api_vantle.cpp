@@ -10,6 +10,8 @@
 #include "storage/common/debug_logger.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/module.hpp"
+#include "storage/flash/sep_controllers.hpp"
+#include "storage/flash/sep_products.hpp"
 #include "storage/schema/mod_root.hpp"
 
 namespace hal {
@@ -213,31 +215,76 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
   return static_cast<bool>(*result);
 }
 
-bool StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
-  const Lock lock(*this);
-  const Device controller = findDevice(id);
-  return controller && request(controller, names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE,
-                               {{names::ATTR_NAME_BUFFER_ADDRESS, image}}, "Sending request",
-                               id_of(*controller) + " Kestro Array Flash");
+Flashed StorageApiVantle::flashed(Core::Device& owner, std::string_view operation,
+                                  const std::optional<Core::OperationReturn>& result) {
+  if (result && *result) return true;
+  struct Reason {
+    std::string_view attribute, value;
+    const char* text;
+  };
+  using namespace names;
+  constexpr const char* activating = "Its controller is taking over other firmware";
+  constexpr Reason reasons[] = {
+      {ATTR_NAME_SCSI_ASC, "38", "Invalid ROM image"},
+      {ATTR_NAME_OPERATION_FAILURE_REASON, ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING, activating},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activating},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED, "Its firmware is locked"},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK,
+       "Its controller isn't well, or is locked"},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_REQUIRE_CONTROLLER_FIRMWARE_UPGRADE,
+       "Its controller has to be updated first"},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_SEP_FIRMWARE_BELOW_MINIMUM_REVISION,
+       "Its model, or the firmware that it runs, can't be updated so"},
+  };
+  std::vector<Core::AttributeSource> told;
+  if (const auto refused = owner.unavailableOperationReasons().find(operation);
+      refused != owner.unavailableOperationReasons().end())
+    told.push_back(refused->second);
+  if (result) {
+    told.assign(1, *result);
+    for (const Core::OperationReturn& each : result->results()) told.push_back(each);
+  }
+  for (const auto& [attribute, value, text] : reasons)
+    for (const Core::AttributeSource& source : told)
+      if (source.hasAttributeAndIs(attribute, value)) return {false, text};
+  return false;
 }
 
-bool StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image, bool reset) {
+Flashed StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
+  const Lock lock(*this);
+  const Device controller = findDevice(id);
+  if (!controller) return false;
+  constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_ARRAY_CONTROLLER_FIRMWARE;
+  log("\n%u: Sending request to device %s\n", thread_number(), id_of(*controller).c_str());
+  const auto result = perform(*controller, *controller, flash, {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
+  if (result) log_result(*result, id_of(*controller) + " Kestro Array Flash");
+  return flashed(*controller, flash, result);
+}
+
+Flashed StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image, bool reset) {
   const Lock lock(*this);
   const Device processor = findDevice(id), controller = findControllerParent(processor);
   if (!controller) return false;
+  constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_SEP_FIRMWARE;
   const std::string label = id_of(*processor) + " SEP Flash";
   log("\n%u: Sending%s request to device %s via %s\n", thread_number(), label.c_str(), id_of(*processor).c_str(),
       id_of(*controller).c_str());
   // The controller offers the operation, and the processor is what it flashes.
   const auto result = perform(
-      *controller, *processor, names::OPERATION_WRITE_FLASH_SEP_FIRMWARE,
+      *controller, *processor, flash,
       {{names::ATTR_NAME_BUFFER_ADDRESS, image},
        {names::ATTR_NAME_UNIQUE_ID, processor->toString()},
        {names::ATTR_NAME_FLASH_TYPE, names::ATTR_VALUE_FLASH_TYPE_SERIAL},
        {names::ATTR_NAME_RESET_SEP, reset ? names::ATTR_VALUE_RESET_SEP_TRUE : names::ATTR_VALUE_RESET_SEP_FALSE}});
-  if (!result) return false;
-  log_result(*result, label);
-  return static_cast<bool>(*result);
+  if (result) log_result(*result, label);
+  return flashed(*controller, flash, result);
+}
+
+bool StorageApiVantle::SEP_CanBeFlashed(const std::string& id) {
+  const Lock lock(*this);
+  const Device processor = findDevice(id), controller = findControllerParent(processor);
+  if (!controller || !Operations::lookupFlashInfo(*processor)) return false;
+  return controller->type() == names::ATTR_VALUE_TYPE_HBA || Operations::familyForProcessors(*controller);
 }
 
 std::optional<Core::OperationReturn> StorageApiVantle::commit_nvme_firmware(const std::string& id,

@@ -65,10 +65,11 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool BMIC_ResumeHotplugEvents(const std::string& id) override;
   bool PerformRequeryOperation(const std::string& id) override;
 
-  bool KA_Flash(const std::string& id, ConstBytes image) override;
+  Flashed KA_Flash(const std::string& id, ConstBytes image) override;
   std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) override;
   bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) override;
-  bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) override;
+  Flashed SEP_Flash(const std::string& id, ConstBytes image, bool reset) override;
+  bool SEP_CanBeFlashed(const std::string& id) override;
 
  private:
   using Device = std::shared_ptr<Core::Device>;
@@ -103,6 +104,9 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   /// Performs an operation that `owner` offers on the device. Nothing when it doesn't offer it.
   std::optional<Core::OperationReturn> perform(Core::Device& owner, Core::Device& device, std::string_view operation,
                                                const Arguments& arguments) const;
+  /// What `perform` came to.
+  static Flashed flashed(Core::Device& owner, std::string_view operation,
+                         const std::optional<Core::OperationReturn>& result);
   /// A request that is one operation on the device. `sending` and `label` are for the log.
   bool request(const Device& device, std::string_view operation, const Arguments& arguments, const std::string& sending,
                const std::string& label) const;

@@ -34,7 +34,8 @@ bool DunmarDrive::is_in_array() const {
 }
 
 std::string DunmarDrive::fault() const {
-  if (state == names::ATTR_VALUE_STATE_FAILED) return state;
+  // A flash would bring one online that is offline for a reason.
+  if (state == names::ATTR_VALUE_STATE_FAILED || state == names::ATTR_VALUE_STATE_OFFLINE) return state;
   return is_in_array() && !controller.has_healthy_arrays ? "part of an array while not all of them are optimal" : "";
 }
 

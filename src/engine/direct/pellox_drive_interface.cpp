@@ -8,6 +8,7 @@
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/outcome.hpp"
 
 using host::ChildResult;
 using End = ChildResult::End;
@@ -95,8 +96,8 @@ std::optional<PelloxDrive> PelloxDriveInterface::read(const std::string& number)
   return std::nullopt;
 }
 
-bool PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::string& image,
-                                          const std::function<bool(const PelloxDrive&)>& may_be_flashed) {
+hal::Flashed PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::string& image,
+                                                  const std::function<bool(const PelloxDrive&)>& may_be_flashed) {
   logger_.printf(engineering, "Firmware File : %s \n", image.c_str());
   const auto nothing_sent = [&](const char* reason) {
     return std::runtime_error("Nothing was sent to the drive: " + tool_ + " " + reason);
@@ -116,7 +117,7 @@ bool PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, const std::s
                              std::to_string(flash_limit.count()) +
                              " minutes. Don't reboot the host, and don't run this package again, before it has");
   logger_.printf(logs, succeeded ? "Flashed successfully : %d \n" : "Failed to flash : %d \n", result.number);
-  return succeeded;
+  return {succeeded, succeeded ? "" : KestroComponent::new_firmware_may_wait};
 }
 
 ChildResult PelloxDriveInterface::call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/direct/direct_drive.hpp"
+#include "engine/hal/device_commands.hpp"
 #include "engine/runtime/component_logger.hpp"
 #include "host/host.hpp"
 
@@ -22,8 +23,8 @@ class PelloxDriveInterface {
 
   /// Has the drive store the image, which it runs from the next reboot on, if `may_be_flashed` agrees to it as it is
   /// now. Throws std::runtime_error where there is more to say than that it failed.
-  bool runPelloxFlash(const PelloxDrive& drive, const std::string& image,
-                      const std::function<bool(const PelloxDrive&)>& may_be_flashed);
+  hal::Flashed runPelloxFlash(const PelloxDrive& drive, const std::string& image,
+                              const std::function<bool(const PelloxDrive&)>& may_be_flashed);
 
  private:
   using Words = std::vector<std::string>;

@@ -14,6 +14,8 @@ namespace {
 struct Pause {
   int holders = 0;
   bool succeeded = false;
+  int attempts = 0;  ///< that haven't come back
+  std::string title = {};
 };
 
 /// Never destroyed: a thread that was given up may let go of a controller while the process ends.
@@ -33,17 +35,21 @@ Pauses& pauses() {
 BackgroundActivityControl::BackgroundActivityControl(const hal::DeviceBase* controller)
     : controller_(controller && controller->getInterface() ? controller : nullptr) {
   if (!controller_) return;
-  const std::string id = controller_->getID();
+  const std::string id = controller_->getID(), title = controller_->title();
   {
     const CommonLock lock(pauses().mutex);
     Pause& pause = pauses().by_controller[id];
     ++pause.holders;
+    pause.title = title;
     if (pause.succeeded) return;
+    ++pause.attempts;
   }
   const host::MustFinish pausing;  // whoever left here would leave the controller paused
-  if (!hal::succeeds([&] { return controller_->commands().BMIC_PauseBackgroundActivity(id); })) return;
+  const bool paused = hal::succeeds([&] { return controller_->commands().BMIC_PauseBackgroundActivity(id); });
   const CommonLock lock(pauses().mutex);
-  pauses().by_controller[id].succeeded = true;
+  Pause& pause = pauses().by_controller[id];
+  --pause.attempts;
+  pause.succeeded = pause.succeeded || paused;
 }
 
 BackgroundActivityControl::~BackgroundActivityControl() {
@@ -62,6 +68,14 @@ BackgroundActivityControl::~BackgroundActivityControl() {
   };
   // One that it missed would leave it paused for good.
   for (int more = is_paused ? 4 : 0; !resume() && more > 0; --more) host::machine().sleep(std::chrono::seconds(1));
+}
+
+std::vector<std::string> BackgroundActivityControl::still_paused() {
+  const CommonLock lock(pauses().mutex);
+  std::vector<std::string> titles;
+  for (const auto& [id, pause] : pauses().by_controller)
+    if (pause.succeeded || pause.attempts != 0) titles.push_back(pause.title);
+  return titles;
 }
 
 }  // namespace KestroComponent

@@ -1,6 +1,9 @@
 // Keeps a controller from its own work in the background while the devices behind it are flashed.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "engine/hal/device_base.hpp"
 
 namespace KestroComponent {
@@ -13,6 +16,9 @@ class BackgroundActivityControl {
   explicit BackgroundActivityControl(const hal::DeviceBase* controller);
   BackgroundActivityControl(const BackgroundActivityControl&) = delete;
   ~BackgroundActivityControl();
+
+  /// The titles of the controllers that are paused now, or may be.
+  static std::vector<std::string> still_paused();
 
  private:
   const hal::DeviceBase* controller_;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <optional>
+#include <set>
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
@@ -24,10 +25,14 @@ bool is_immediate(const Disk& disk) { return disk.getFlashType() == Disk::FlashT
 
 const char* flash_type(bool immediate) { return immediate ? "immediate" : "deferred"; }
 
-bool share_array(const Disk& one, const Disk& other) {
-  return std::ranges::any_of(one.getAssociates(), [&](hal::DeviceBase* associate) {
-    return associate->isType(hal::TypeArray) && other.getAssociates().contains(associate);
-  });
+/// The other drives of its arrays.
+std::set<const Disk*> array_mates(const Disk& disk) {
+  std::set<const Disk*> mates;
+  for (const hal::DeviceBase* array : disk.getAssociates())
+    if (array->isType(hal::TypeArray))
+      for (const hal::DeviceBase* mate : array->getAssociates())
+        if (const auto* const drive = dynamic_cast<const Disk*>(mate); drive && drive != &disk) mates.insert(drive);
+  return mates;
 }
 
 /// The subcommand of DOWNLOAD MICROCODE that does what the mode of WRITE BUFFER does.
@@ -65,7 +70,8 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::check_controller(const Disk& disk) const 
   if (answer && answer->status & DDFF::STATUS::DDFF_ERROR)
     logger().printf(logs | ComponentLogger::terminal,
                     "The last firmware that its controller had for this drive couldn't be installed\n");
-  const auto busy = std::ranges::find_if(at_work_, [&](const Disk* other) { return share_array(disk, *other); });
+  const std::set<const Disk*> mates = array_mates(disk);
+  const auto busy = std::ranges::find_if(at_work_, [&](const Disk* other) { return mates.contains(other); });
   if (busy == at_work_.end() && !(answer && answer->is_running())) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == at_work_.end() ? "it" : (*busy)->title() + " of the same array";
@@ -73,6 +79,26 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::check_controller(const Disk& disk) const 
                   ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
   return Outcome(FlashNotAllowed) << "Its controller is still flashing " << who << ". Don't reboot the host yet";
+}
+
+Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
+  auto* const disk = dynamic_cast<Disk*>(&device);
+  if (!disk || disk->isType(hal::TypeNonKestroDrive)) return refusal;
+  if (!HeldPackage(*disk).cancel_if_waiting()) refusal.remark(new_firmware_may_wait);
+  for (const Disk* other : array_mates(*disk)) {
+    const std::string title = other->title(),
+                      waiting{trimmed(other->getAttr(names::PhysicalDriveAttrDeferredFirmware))};
+    if (std::erase(queued_, other) != 0) {
+      const bool cancelled = HeldPackage(*other).cancel_if_waiting();
+      logger().recount(DeferredFlashSuccess.counts_as, FlashNotAllowed.counts_as);
+      refusal.remark("The flash of " + title + ", of the same array, " +
+                     (cancelled ? "was cancelled, too" : "couldn't be cancelled: the next reboot activates it"));
+    } else if (!waiting.empty() && waiting != other->firmware()) {
+      refusal.remark("Its controller holds firmware " + waiting + " for " + title +
+                     ", of the same array, which this run didn't send");
+    }
+  }
+  return refusal;
 }
 
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {

@@ -74,9 +74,10 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return FlashingInterrupt;
   }
   report_begin(device);
-  if (const auto refusal = checkDevice(device)) return *refusal;
-  if (const auto refusal = judge_again(*run_, chosen_.at(&device), device)) return *refusal;
-  return tryFlashDevice(device);
+  auto refusal = checkDevice(device);
+  if (!refusal) refusal = judge_again(*run_, chosen_.at(&device), device);
+  if (!refusal) return tryFlashDevice(device);
+  return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
 } catch (const InternalErrorException& error) {
   return {InternalError, error.getMessage()};
 } catch (const std::exception& error) {
@@ -230,8 +231,9 @@ hal::DeviceCommands::ConstBytes FlashTask::getFirmwareImageFor(const FlashDevice
 
 void FlashTask::load_image(const FlashDeviceBase& device) {
   const std::string path = getFirmwareFileFor(device);
-  if (path.empty() || !FileManager::FileInterface::exists(path))
-    throw InternalErrorException() << "Failed to find FW Image " << path;
+  if (path.empty())
+    throw InternalErrorException() << "The package has no firmware image for the model " << device.flashModel();
+  if (!FileManager::FileInterface::exists(path)) throw InternalErrorException() << "Failed to find FW Image " << path;
   logger().printf(engineering, "Using firmware image %s\n", path.c_str());
   if (path == image_file_) return;
   image_file_.clear();

@@ -44,6 +44,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
+  /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
+  virtual Outcome withdraw(hal::FlashDeviceBase&, Outcome refusal) { return refusal; }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 

@@ -49,6 +49,11 @@ bool HeldPackage::cancel() const {
   return false;
 }
 
+bool HeldPackage::cancel_if_waiting() const {
+  const auto answer = ask();
+  return answer && (!answer->is_waiting() || cancel());
+}
+
 void HeldPackage::refresh() const {
   const bool in_raid_mode = hal::succeeds([&] {
     return drive_.getCtrl()->getAttr(names::ATTR_NAME_CONTROLLER_MODE) == names::ATTR_VALUE_CONTROLLER_MODE_KESTROARRAY;

@@ -91,7 +91,7 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   hal::DeviceCommands& hardware = controller.commands();
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(controller);
   const std::string name = name_of(controller), id = controller.getID(), before = controller.firmware();
-  bool taken = false, flashed = false;  // each controller is flashed twice
+  hal::Flashed taken = false, flashed = false;  // each controller is flashed twice
   {
     const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
     taken = hardware.KA_Flash(id, image);
@@ -108,9 +108,15 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   const std::string pending = ask_pending_firmware(controller);
   if (flashed) return confirm(controller, before, pending);
   const bool may_wait = pending.empty() ? taken : compare_versions(pending, before) != 0;
-  Outcome failure = Outcome(FlashFailed) << name << " failed to flash ";
-  if (may_wait) failure.remark(new_firmware_may_wait);
-  return failure;
+  Outcome outcome = failure(name, taken.succeeded ? flashed : taken);
+  if (may_wait) outcome.remark(new_firmware_may_wait);
+  return outcome;
+}
+
+Outcome HostFlashTask::failure(const std::string& name, const hal::Flashed& flashed) {
+  Outcome outcome = Outcome(FlashFailed) << name << " failed to flash ";
+  if (!flashed.reason.empty()) outcome.remark(flashed.reason);
+  return outcome;
 }
 
 std::string HostFlashTask::ask_pending_firmware(const Ctrl& controller) {

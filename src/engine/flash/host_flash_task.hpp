@@ -35,7 +35,8 @@ class HostFlashTask : public FlashTask {
   /// What becomes of a flash without a failure. `before` is what the controller ran then.
   Outcome confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const;
   Outcome tryFlash(SEP& processor);
-  bool send_image(const SEP& processor);
+  hal::Flashed send_image(const SEP& processor);
+  static Outcome failure(const std::string& name, const hal::Flashed& flashed);
   /// Whether the processor is reset after its flash, to run the new firmware at once.
   static bool resets_after_flash(const SEP& processor);
 

@@ -12,10 +12,10 @@ using hal::FlashDevice::SEP;
 /// reboot, and the outcome says so.
 bool HostFlashTask::resets_after_flash(const SEP&) { return false; }
 
-bool HostFlashTask::send_image(const SEP& processor) {
+hal::Flashed HostFlashTask::send_image(const SEP& processor) {
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(processor);
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool flashed = processor.commands().SEP_Flash(processor.getID(), image, resets_after_flash(processor));
+  hal::Flashed flashed = processor.commands().SEP_Flash(processor.getID(), image, resets_after_flash(processor));
   logger().printf(logs, "%s\n", result(flashed));
   return flashed;
 }
@@ -35,7 +35,7 @@ Outcome HostFlashTask::tryFlash(SEP& processor) {
   };
   if (!pause()) return FailedPauseHotplugEvents;
 
-  bool flashed = false;
+  hal::Flashed flashed = false;
   try {
     flashed = send_image(processor);
   } catch (const std::exception& error) {
@@ -47,7 +47,7 @@ Outcome HostFlashTask::tryFlash(SEP& processor) {
     throw;
   }
   if (!resume()) return FailedResumeHotplugEvents;
-  if (!flashed) return Outcome(FlashFailed) << name << " failed to flash ";
+  if (!flashed) return failure(name, flashed);
   logger().printf(logs, "SEP flash confirmed successfully\n");
   return DeferredFlashSuccess;
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace hal {
@@ -24,6 +25,15 @@ struct _WriteBufferModes {
   std::uint8_t flags = 0;
 
   bool has(std::uint8_t wanted) const { return (flags & wanted) == wanted; }
+};
+
+/// Whether a device was flashed, and if not, why, as far as that is known.
+struct Flashed {
+  Flashed(bool done, std::string problem = {}) : succeeded(done), reason(std::move(problem)) {}
+  operator bool() const { return succeeded; }
+
+  bool succeeded;
+  std::string reason;
 };
 
 /// Whether a device took an image.
@@ -90,12 +100,14 @@ class DeviceCommands {
   /// Makes a controller look at a device again.
   virtual bool PerformRequeryOperation(const std::string& id) = 0;
 
-  virtual bool KA_Flash(const std::string& id, ConstBytes image) = 0;  ///< a KestroArray controller's firmware
+  virtual Flashed KA_Flash(const std::string& id, ConstBytes image) = 0;  ///< a KestroArray controller's firmware
   /// A controller's boot-strap area has 2048 bytes.
   virtual std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t size) = 0;
   virtual bool KA_WriteBootStrap(const std::string& id, ConstBytes data, std::size_t offset) = 0;
   /// An enclosure processor's firmware. With `reset` the processor restarts afterwards, and runs it.
-  virtual bool SEP_Flash(const std::string& id, ConstBytes image, bool reset) = 0;
+  virtual Flashed SEP_Flash(const std::string& id, ConstBytes image, bool reset) = 0;
+  /// Whether there is a way to an enclosure processor for firmware, whatever has to be done first.
+  virtual bool SEP_CanBeFlashed(const std::string& id) = 0;
 };
 
 }  // namespace hal

@@ -112,10 +112,13 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
       refusal = std::exchange(is_first, false) ? judge_again(run, chosen, now) : check_identity(chosen, now);
     return !refusal;
   };
-  const bool flashed = drives.flash(drive, image, may_be_flashed);
+  const hal::Flashed flashed = drives.flash(drive, image, may_be_flashed);
   if (refusal) return *refusal;
-  if (!flashed) return DriveFlashFailed;
-  return Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess : DeferredDriveFlashSuccess;
+  Outcome outcome = !flashed                                  ? DriveFlashFailed
+                    : Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess
+                                                              : DeferredDriveFlashSuccess;
+  if (!flashed.reason.empty()) outcome.remark(flashed.reason);
+  return outcome;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};
 }

@@ -9,6 +9,7 @@
 #include "engine/flash/device_filters.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/tool_error.hpp"
+#include "engine/megaraid/drives.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -235,6 +236,9 @@ void filterFlashCandidates(InstallerState& state) {
        {&refusals.restricted, &refusals.off_spec, &refusals.unhealthy, &refusals.without_image})
     devices->report(run);
   report_unwell_drives(run, state.dunmar.candidateDrives);
+  for (const DunmarDrive& drive : state.dunmar.discoveredDrives)
+    if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME && drive.state == names::ATTR_VALUE_STATE_OFFLINE)
+      run.logger.printf(everywhere, "%s\n", megaraid::advice_for_offline(drive).c_str());
   report_supported(state);
 }
 

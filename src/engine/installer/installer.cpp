@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/direct/pellox_drive_interface.hpp"
+#include "engine/flash/background_activity_control.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
 #include "engine/installer/direct_flash.hpp"
@@ -22,6 +23,7 @@
 namespace KestroComponent {
 
 using namespace outcomes;
+using enum ComponentLogger::Output;
 using Task = std::shared_ptr<FlashTask>;
 
 namespace {
@@ -245,6 +247,12 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
       for (const hal::FlashDeviceBase* device : task->unfinished()) unfinished.push_back(device->getID());
       report_unfinished(state_.run->logger, unfinished, *task);
     }
+    // The call that hangs holds the only way to them.
+    for (const std::string& controller : BackgroundActivityControl::still_paused())
+      state_.run->logger.printf(summary | engineering | terminal,
+                                "%s does no work of its own now, such as rebuilding an array. It goes on when the host "
+                                "has been rebooted\n",
+                                controller.c_str());
     return unconfirmed();
   }
   Outcome worst = NothingToFlash;

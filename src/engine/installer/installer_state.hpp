@@ -24,11 +24,11 @@ struct DirectDrives {
   std::vector<Drive> drivesToFlash;
   std::size_t finished = 0;  ///< how many of them have an outcome
 
-  /// Flashes the drive with the image file, and tells whether that succeeded. The drive's own record gets what it runs
-  /// afterwards. Whoever calls this reports and counts the outcome, and says whether the drive may be flashed: it is
-  /// read afresh for that before the first byte is sent.
+  /// Flashes the drive with the image file, and tells whether that succeeded, with a remark if there is more to say.
+  /// The drive's own record gets what it runs afterwards. Whoever calls this reports and counts the outcome, and says
+  /// whether the drive may be flashed: it is read afresh for that before the first byte is sent.
   using Judge = std::function<bool(const Drive& now)>;
-  std::function<bool(Drive& drive, const std::string& image, const Judge& may_be_flashed)> flash;
+  std::function<hal::Flashed(Drive& drive, const std::string& image, const Judge& may_be_flashed)> flash;
 
   Outcome outcome = outcomes::NothingToFlash;  ///< the worst
   std::string flashSummary;

@@ -7,6 +7,7 @@
 #include "base/text.hpp"
 #include "engine/megaraid/drives.hpp"
 #include "engine/runtime/files.hpp"
+#include "engine/runtime/outcome.hpp"
 
 namespace megaraid {
 namespace {
@@ -62,7 +63,9 @@ class Flash {
         may_be_flashed_(may_be_flashed) {}
 
   /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
-  Status FlashPDFirmware(const Way& way, bool is_last) const;
+  Status FlashPDFirmware(const Way& way, bool is_last);
+  /// Whether the drive may have taken all of an image, though it didn't say so.
+  bool may_hold_image() const { return may_hold_image_; }
 
  private:
   bool fits(const Way& way) const;
@@ -70,9 +73,9 @@ class Flash {
   Status PrepareForPDFirmwareDownload() const;
   /// Whether the controller comes to wait for the firmware, or not to wait for it any more.
   bool comes_to_wait(bool waiting, int questions, seconds pause) const;
-  Status download_when_prepared(const Way& way) const;
-  Status DoPDFirmwareDownload(const Way& way) const;
-  Status DoPDFirmwareDownloadNVMe() const;
+  Status download_when_prepared(const Way& way);
+  Status DoPDFirmwareDownload(const Way& way);
+  Status DoPDFirmwareDownloadNVMe();
   Status activate() const;
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
@@ -84,6 +87,7 @@ class Flash {
   const std::span<const std::uint8_t> image_;
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
+  bool may_hold_image_ = false;
 };
 
 bool Flash::fits(const Way& way) const {
@@ -108,7 +112,7 @@ Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   return refused;
 }
 
-Status Flash::FlashPDFirmware(const Way& way, bool is_last) const {
+Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   const auto refuse = [&](const char* reason) {
     logger_.printf(engineering, "%s\n", reason);
     return refused;
@@ -160,7 +164,7 @@ bool Flash::comes_to_wait(bool waiting, int questions, seconds pause) const {
   return false;
 }
 
-Status Flash::download_when_prepared(const Way& way) const {
+Status Flash::download_when_prepared(const Way& way) {
   Status status = PrepareForPDFirmwareDownload();
   for (int attempts = 1; status != done; ++attempts) {
     logger_.printf(engineering, "Prepare failed rval 0x%X\n", status);
@@ -179,9 +183,10 @@ Status Flash::download_when_prepared(const Way& way) const {
   return status;
 }
 
-Status Flash::DoPDFirmwareDownload(const Way& way) const {
+Status Flash::DoPDFirmwareDownload(const Way& way) {
   for (std::size_t offset = 0; offset < image_.size(); offset += piece_size) {
     const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
+    may_hold_image_ = may_hold_image_ || offset + piece.size() == image_.size();
     const Status status = send_logged(way.name, {.drive = drive_.device_id,
                                                  .cdb = way.block(offset, piece.size()),
                                                  .direction = Direction::to_device,
@@ -193,7 +198,7 @@ Status Flash::DoPDFirmwareDownload(const Way& way) const {
   return done;
 }
 
-Status Flash::DoPDFirmwareDownloadNVMe() const {
+Status Flash::DoPDFirmwareDownloadNVMe() {
   const Status status = while_offline([&] { return DoPDFirmwareDownload(for_activation); });
   return status == done ? while_offline([&] { return activate(); }) : status;
 }
@@ -235,7 +240,9 @@ Status Flash::while_offline(Work&& work) const {
     throw;
   }
   const Status back = bring_back();
-  if (back != done) logger_.printf(engineering | terminal, "Disable Offline failed: 0x%X\n", back);
+  if (back != done)
+    logger_.printf(summary | engineering | terminal, "Disable Offline failed: 0x%X\n%s\n", back,
+                   advice_for_offline(drive_).c_str());
   return status == done ? back : status;
 }
 
@@ -259,8 +266,8 @@ Status Flash::send_logged(const char* name, ScsiCommand command) const {
 
 }  // namespace
 
-bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                    ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
+hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
+                            ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
   const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
   if (controller == controllers.end()) return false;
   const std::optional<std::string> bytes = FileManager::FileHandler(image, FileManager::FileHandler::Mode::read).read();
@@ -270,12 +277,13 @@ bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& dri
   }
   const host::Asking asked(in_words(*controller));
   logger.printf(engineering, "\nFlashing the drive %s in progress...\n", drive.getid().c_str());
-  const Flash flash(*controller, drive, *bytes, logger, may_be_flashed);
+  Flash flash(*controller, drive, *bytes, logger, may_be_flashed);
   const bool is_sata = drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
   Status status = flash.FlashPDFirmware(at_once, !is_sata);
   if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);
-  read_identity(*controller, drive);
-  return status == done;
+  const bool answers = read_identity(*controller, drive) == done;
+  if (status != done) return {false, flash.may_hold_image() ? KestroComponent::new_firmware_may_wait : ""};
+  return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 
 }  // namespace megaraid

@@ -237,6 +237,12 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
   return drives;
 }
 
+std::string advice_for_offline(const DunmarDrive& drive) {
+  return drive.title() +
+         " is offline, and nobody can use it. If a flash was broken off, bring it online with its controller's own "
+         "tool. Otherwise its data may be old";
+}
+
 std::string printDunmarTree(const std::vector<DunmarDrive>& drives) {
   const std::string rule = "\t" + std::string(61, '=') + "\n";
   std::string text;

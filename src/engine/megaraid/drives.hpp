@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/direct/direct_drive.hpp"
+#include "engine/hal/device_commands.hpp"
 #include "engine/megaraid/controller.hpp"
 #include "engine/runtime/component_logger.hpp"
 
@@ -17,6 +18,9 @@ std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger);
 /// The drives of all controllers up to one that doesn't tell what it is.
 std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger);
 
+/// What to do about a drive that its controller has taken offline: a flash that was broken off leaves an NVMe drive so.
+std::string advice_for_offline(const DunmarDrive& drive);
+
 /// The drives with their controllers, for a log.
 std::string printDunmarTree(const std::vector<DunmarDrive>& drives);
 
@@ -27,9 +31,10 @@ Status read_identity(const Controller& controller, DunmarDrive& drive);
 /// All that can have changed since the drive was found, with what its controller tells of its arrays.
 Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger);
 
-/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it. Right before the
-/// first byte of each attempt `may_be_flashed` is asked about the drive as it is now.
-bool runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                    ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed);
+/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it, and what a person
+/// should know besides. Right before the first byte of each attempt `may_be_flashed` is asked about the drive as it is
+/// now.
+hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
+                            ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed);
 
 }  // namespace megaraid

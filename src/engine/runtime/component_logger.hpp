@@ -50,6 +50,11 @@ class ComponentLogger {
   void cleanLogs();
 
   void logEvent(EventType type, unsigned count = 1) { events_[type] += count; }
+  /// What was counted as one thing turned out to be another.
+  void recount(EventType from, EventType to) {
+    --events_[from];
+    ++events_[to];
+  }
   unsigned eventCount(EventType type) const { return events_[type]; }
   /// A sentence for each kind of event that occurred, in lines. The last one has no line end.
   std::string generateReport() const;
