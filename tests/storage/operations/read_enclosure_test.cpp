@@ -34,10 +34,12 @@ void check_boxes(std::initializer_list<std::string_view> flags, std::initializer
       EXPECT_EQ(value_of(*enclosure, attribute), value) << "case " << number << ": " << attribute;
     std::vector<Path> found;
     const auto list =
-        enclosure->getPublicValueFor(ATTR_NAME_MULTI_DOMAIN_PATHS).get<std::vector<Core::AttributeSource>>();
-    for (const Core::AttributeSource& path : list)
+        enclosure->getPublicValueFor(ATTR_NAME_MULTI_DOMAIN_PATHS).get<std::vector<Core::AttributeValue>>();
+    for (const Core::AttributeValue& each : list) {
+      const auto path = each.get<Core::AttributeSource>();
       found.push_back({path.getValueFor(ATTR_NAME_PORT), path.getValueFor(ATTR_NAME_BOX),
                        path.getValueFor(ATTR_NAME_MULTI_DOMAIN_STATUS), path.getValueFor(ATTR_NAME_IS_PATH_ACTIVE)});
+    }
     EXPECT_EQ(found, paths) << "case " << number;
     ++number;
   }
