@@ -108,7 +108,8 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   if (const auto refusal = Traits<Drive>::check(run, drive)) return *refusal;
   const std::string image = image_for_drives(run);
   if (image.empty()) run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
-  if (image.empty() || !drives.flash(drive, image)) return DriveFlashFailed;
+  if (image.empty() || !drives.flash(drive, image))
+    return Outcome(DriveFlashFailed) << "Device flashing failed to " + drive.title();
   return Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess : DeferredDriveFlashSuccess;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};
