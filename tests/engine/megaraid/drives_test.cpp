@@ -169,6 +169,39 @@ TEST_F(Drives, GetNoFirmwareThatTheirControllerDoesNotWaitFor) {
   EXPECT_TRUE(std::ranges::none_of(machine->traffic.log(), simulator::scsi(0x3B)));
 }
 
+TEST_F(Drives, SayWhyTheyAreNotKnown) {
+  const struct {
+    std::uint8_t status;
+    const char* reason;
+  } cases[] = {{12, ": Device ID not found\n"}, {3, ": GetPDInfo : ProcessLibCommandCall failed; rval =3\n"}};
+  for (const auto& [status, reason] : cases) {
+    const Machine machine{"megaraid-controller\nsas-drive"};
+    machine->traffic.answer(simulator::megaraid(MegaraidCommand::drive_info), {.status = status});
+    EXPECT_EQ(find().size(), 1);
+    EXPECT_NE(log().find(reason), std::string::npos) << log();
+  }
+  DunmarDrive stray;
+  stray.controller.id = 99;
+  EXPECT_FALSE(flash(stray, "sas-drive", 1024));
+  EXPECT_NE(log().find("Invalid controller\n"), std::string::npos) << log();
+}
+
+TEST_F(Drives, SayWhichStepOfTheirActivationFailed) {
+  const struct {
+    simulator::Match step;
+    const char* text;
+  } cases[] = {{[](const Passage& passage) { return simulator::scsi(0x3B)(passage) && passage.block[1] == 0x0F; },
+                "ModeFPdFwDownload failed "},
+               {simulator::scsi(0x12), "Scsi status: 0x"}};
+  for (const auto& [step, text] : cases) {
+    const Machine machine{"megaraid-controller\nnvme-drive on=megaraid-controller"};
+    std::vector<DunmarDrive> drives = find();
+    machine->traffic.disturb(Fault::failed, step, 1000);
+    EXPECT_FALSE(flash(drives.at(0), "nvme-drive", 1024)) << log();
+    EXPECT_NE(terminal.str().find(text), std::string::npos) << terminal.str();
+  }
+}
+
 /// Whenever the flash is given up, no NVMe drive stays offline, and none is taken offline any more: the process may end
 /// before it comes back.
 TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
