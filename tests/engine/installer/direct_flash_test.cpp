@@ -89,7 +89,7 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
     const char* message;
   } cases[] = {
       {sick, 103, "Usually this is because an Array/LUN has become degraded."},
-      {drive("fails"), 107, "Flashing Failed\n\tDevice flashing failed to "},
+      {drive("fails"), 107, "Device flashing failed to "},
       {drive("throws"), 140, "No answer"},
   };
   for (const auto& [bad, status, message] : cases) {
