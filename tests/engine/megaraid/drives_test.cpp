@@ -186,18 +186,29 @@ TEST_F(Drives, SayWhyTheyAreNotKnown) {
   EXPECT_NE(log().find("Invalid controller\n"), std::string::npos) << log();
 }
 
+/// A driver that loses inquiries.
+struct LossyRoad : Road {
+  explicit LossyRoad(std::shared_ptr<const Road> whole) : road(std::move(whole)) {}
+  Status send(Megaraid_Packet& packet, const host::Record& record) const override {
+    const bool inquires =
+        packet.frame.kind == Megaraid_Frame::scsi && packet.frame.rest[offsetof(Megaraid_ScsiPart, cdb)] == 0x12;
+    return inquires ? not_sent : road->send(packet, record);
+  }
+  std::optional<Megaraid_DriverVersion> driver_version() const override { return road->driver_version(); }
+  bool takes_nvme_commands() const override { return road->takes_nvme_commands(); }
+  const std::shared_ptr<const Road> road;
+};
+
 TEST_F(Drives, SayWhichStepOfTheirActivationFailed) {
-  const struct {
-    simulator::Match step;
-    const char* text;
-  } cases[] = {{[](const Passage& passage) { return simulator::scsi(0x3B)(passage) && passage.block[1] == 0x0F; },
-                "ModeFPdFwDownload failed "},
-               {simulator::scsi(0x12), "Scsi status: 0x"}};
-  for (const auto& [step, text] : cases) {
+  for (const bool activates : {false, true}) {
     const Machine machine{"megaraid-controller\nnvme-drive on=megaraid-controller"};
     std::vector<DunmarDrive> drives = find();
-    machine->traffic.disturb(Fault::failed, step, 1000);
+    if (activates)
+      controllers[0].road = std::make_shared<LossyRoad>(controllers[0].road);
+    else
+      machine->traffic.disturb(Fault::failed, simulator::nvme(0x10));
     EXPECT_FALSE(flash(drives.at(0), "nvme-drive", 1024)) << log();
+    const char* const text = activates ? "Scsi status: 0x0\nSendInquirycommand failed " : "ModeFPdFwDownload failed ";
     EXPECT_NE(terminal.str().find(text), std::string::npos) << terminal.str();
   }
 }

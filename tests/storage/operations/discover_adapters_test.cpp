@@ -203,10 +203,12 @@ TEST(DiscoverAdapters, AskADriveWhoItIsBeforeItsSize) {
   const Machine machine{"host-bus-adapter", "sas-drive"};
   told::read(machine);
   Bytes questions;
-  for (const Passage& passage : machine->traffic.log())
-    if (passage.device == "sas-drive")
-      questions.push_back(passage.block[0] == 0x12 ? passage.block[2] : passage.block[0]);
-  constexpr std::uint8_t expected[] = {0x00, 0x00, 0x83, 0x80, 0xB1, 0x25};
+  for (const Passage& passage : machine->traffic.log()) {
+    const Bytes& block = passage.block;
+    if (simulator::scsi(0x12)(passage) && block[1] == 1) questions.push_back(block[2]);
+    if (simulator::scsi(0x25)(passage)) questions.push_back(block[0]);
+  }
+  constexpr std::uint8_t expected[] = {0x00, 0x83, 0x80, 0xB1, 0x25};
   ASSERT_GE(questions.size(), std::size(expected));
   EXPECT_TRUE(std::ranges::equal(std::span(questions).first(std::size(expected)), expected))
       << Conversion::arrayToString(questions, " ");
