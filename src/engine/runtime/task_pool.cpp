@@ -6,9 +6,14 @@
 #include <iostream>
 #include <utility>
 
+#include "engine/runtime/log_streams.hpp"
 #include "engine/runtime/thread.hpp"
 
 using Clock = std::chrono::steady_clock;
+
+namespace {
+void terminal(const std::string& text) { OutputLogStream(std::cerr) << text; }
+}  // namespace
 
 SafeTask::Period SafeTask::allow(Period longest_silence) {
   const std::lock_guard lock(mutex_);
@@ -77,7 +82,7 @@ struct TaskPool::Work {
   bool give_up_if_silent(Worker& worker, unsigned thread, const TaskWatch& watch) {
     if (!worker.running || !worker.running->abandon_if_silent(watch)) return false;
     const std::string& device = worker.running->silent_device();
-    std::cerr << "Thread " << thread << (device.empty() ? "" : " @ ") << device << " Timed Out; Killing...\n";
+    terminal("Thread " + std::to_string(thread) + (device.empty() ? "" : " @ ") + device + " Timed Out; Killing...\n");
     complete = false;
     return worker.given_up = true;
   }
@@ -88,12 +93,12 @@ struct TaskPool::Work {
       task.run();
       return true;
     } catch (const std::exception& error) {
-      std::cerr << "Tasks should not throw exceptions\n!" << error.what() << std::endl;
+      terminal(std::string("Tasks should not throw exceptions\n!") + error.what() + "\n");
       return true;
     } catch (const host::Abandoned&) {
       return false;
     } catch (...) {
-      std::cerr << "Thread died without any explanation\n";
+      terminal("Thread died without any explanation\n");
       return false;
     }
   }
