@@ -40,6 +40,11 @@ bool SafeTask::abandoned() const {
   return abandoned_;
 }
 
+void SafeTask::excuse(Clock::duration time) {
+  const std::lock_guard lock(mutex_);
+  beat_ += time;
+}
+
 bool SafeTask::abandon_if_silent(const TaskWatch& watch) {
   const std::lock_guard lock(mutex_);
   const auto silence = std::chrono::duration_cast<Period>(Clock::now() - beat_);
@@ -118,10 +123,17 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
   std::vector<Place> places;
   try {
     for (; work->workers < workers_; ++work->workers) places.emplace_back(work);
-    while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; }))
-      for (Place& place : places)
+    auto looked = Clock::now();
+    while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; })) {
+      // Who was late here stood still, and the tasks with it: by Ctrl-Z, for example.
+      const Clock::duration late = Clock::now() - looked - watch_.refresh;
+      for (Place& place : places) {
+        if (place.worker->running) place.worker->running->excuse(late);
         if (enforce_timeouts_ && work->give_up_if_silent(*place.worker, place.thread.getID(), watch_))
           place = Place(work);
+      }
+      looked = Clock::now();
+    }
   } catch (...) {
     work->waiting.clear();  // nobody would watch them
     throw;
