@@ -59,8 +59,8 @@ run_all() {
   [ -e "$host/tool_ran" ] || complain "the tool in the current folder wasn't run"
   run /package/CP.zvexe 6 "Could not find" --source /tmp  # by an exception: no description is there
   run /simulated/CP.zvexe 1 "Reboot needed"               # flashed by a thread
-  run CP.zvexe 3 "No device was found"                    # found by PATH
-  run /update 3 "No device was found"                     # a link
+  run CP.zvexe 3 ": CP.zvexe --source=/package "          # found by PATH
+  run /update 3 ": /update --source=/package "            # a link
   chmod 777 "$host"
   run CP.zvexe 3 "/mnv_cli wasn't run"
   [ ! -e "$host/tool_ran" ] || complain "a tool was run that anybody may have left"
