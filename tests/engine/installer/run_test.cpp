@@ -281,6 +281,15 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
   left.get_future().wait();
 }
 
+/// Anybody can leave a link in a folder for logs that all may write.
+TEST_F(Runs, WriteNoLogThroughALink) {
+  write_file("passwords", "root");
+  std::filesystem::create_symlink("passwords", folder / "Component.log");
+  EXPECT_EQ(run({"--silent"}), 6);
+  EXPECT_EQ(read_file("passwords"), "root");
+  EXPECT_NE(output.find("Component.log> can't be opened: it is a link"), std::string::npos) << output;
+}
+
 TEST_F(Runs, HintAtSilentWhereNobodyAnswers) {
   add_sas_drive("a");
   std::istringstream nobody;
