@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Checks that an installed package starts on the hosts that it is made for: it asks for nothing that their C library
-# lacks, and it runs on a host that has nothing but this system's C library, or an old one. Use: package.sh BUILD_FOLDER
+# lacks, and it runs on a host that has nothing but this system's C library, or an old one. There it runs as root in a
+# folder where others left programs of their own. Use: package.sh BUILD_FOLDER
 set -eu
 cd "$(dirname "$0")/.."
 old=$(realpath "$1")/debian11
@@ -25,23 +26,44 @@ fi
 cp sample/controller/* "$host/package"
 cp -r "$host/package" "$host/simulated"
 cp "$1/simulated/esxi_flash.so" "$host/simulated"
-mkdir "$host/tmp"
+mkdir "$host"/{tmp,dev}
+touch "$host/dev/null"
+ln -s package/CP.zvexe "$host/update"
 
-run() {  # run PACKAGE STATUS TEXT [WORD...]: the status that it has to end with, and what its log has to tell
-  local package=$1 wanted=$2 text=$3 status=0
-  shift 3
-  rm -rf "$host/var"
-  echo "controller firmware=5.00" > "$host/devices"
-  SIMULATED_HOST=/devices "${enter[@]}" "$host" "/$package/CP.zvexe" --silent "$@" > "$host/output" 2>&1 || status=$?
-  [ $status = "$wanted" ] && grep -q "$text" "$host/var/zrk/Component.log" && return
-  echo "On a bare host with $c_library, /$package/CP.zvexe${*:+ $*} ended with $status instead of $wanted, or didn't log \"$text\":"
+# The folder in which all is called has an engine and a tool of somebody else.
+g++ -shared -nostdlib -x c++ - -o "$host/esxi_flash.so" <<< 'extern "C" int esxi_flash(int, char**) { return 99; }'
+g++ -static -x c++ - -o "$host/mnv_cli" <<< '#include <fcntl.h>
+int main() { return creat("/tool_ran", 0600) < 0; }'
+export PATH=$PATH:/package  # which only the host has
+
+complain() {
+  echo "On a bare host with $c_library, $1:"
   cat "$host/output"
   exit 1
 }
+run() {  # run PROGRAM STATUS TEXT [WORD...]: the status that it has to end with, and what its log has to tell
+  local program=$1 wanted=$2 text=$3 status=0
+  shift 3
+  rm -rf "$host/var" "$host/tool_ran"
+  echo "controller firmware=5.00" > "$host/devices"
+  umask 0  # as daemons have it
+  SIMULATED_HOST=/devices "${enter[@]}" "$host" "$program" --silent "$@" > "$host/output" 2>&1 || status=$?
+  umask 022
+  [ $status = "$wanted" ] && grep -q "$text" "$host/var/zrk/Component.log" ||
+    complain "$program${*:+ $*} ended with $status instead of $wanted, or didn't log \"$text\""
+  [ -z "$(find "$host/var" -perm /022)" ] || complain "anybody may change the logs of $program"
+}
 run_all() {
-  run package 3 "No device was found"
-  run package 6 "Could not find" --source /tmp  # by an exception: no description is there
-  run simulated 1 "Reboot needed"               # flashed by a thread
+  chmod 755 "$host"
+  run /package/CP.zvexe 3 "No device was found"
+  [ -e "$host/tool_ran" ] || complain "the tool in the current folder wasn't run"
+  run /package/CP.zvexe 6 "Could not find" --source /tmp  # by an exception: no description is there
+  run /simulated/CP.zvexe 1 "Reboot needed"               # flashed by a thread
+  run CP.zvexe 3 ": CP.zvexe --source=/package "          # found by PATH
+  run /update 3 ": /update --source=/package "            # a link
+  chmod 777 "$host"
+  run CP.zvexe 3 "/mnv_cli wasn't run"
+  [ ! -e "$host/tool_ran" ] || complain "a tool was run that anybody may have left"
 }
 
 c_library="this system's C library"

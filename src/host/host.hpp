@@ -140,7 +140,9 @@ struct ChildResult {
   };
   End end;
   int number = 0;
-  std::string output = {};  ///< what it wrote to its standard output and error output, up to 1 MiB
+  /// What it wrote to its standard output and error output; of more than this the beginning and the end.
+  std::string output = {};
+  static constexpr std::size_t longest_output = 1 << 20;
 };
 
 /// Whoever makes a machine writes the functions at the end. What may hang in a driver goes through watched().

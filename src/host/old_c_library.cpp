@@ -63,9 +63,11 @@ HIDDEN int __libc_start_main(Main* main, int count, char** words, Main*, void (*
 constexpr int record_version = 1;
 int __xstat(int, const char*, struct stat*);
 int __lxstat(int, const char*, struct stat*);
+int __fxstat(int, int, struct stat*);
 int __fxstat64(int, int, struct stat64*);
 HIDDEN int stat(const char* path, struct stat* record) noexcept { return __xstat(record_version, path, record); }
 HIDDEN int lstat(const char* path, struct stat* record) noexcept { return __lxstat(record_version, path, record); }
+HIDDEN int fstat(int file, struct stat* record) noexcept { return __fxstat(record_version, file, record); }
 HIDDEN int fstat64(int file, struct stat64* record) noexcept { return __fxstat64(record_version, file, record); }
 
 // Waits with a time limit. An old C library measures them by the clock that the condition was made with, and that of a

@@ -83,4 +83,12 @@ auto watched(std::string_view device, std::chrono::milliseconds time_limit, Call
   return result;
 }
 
+/// Makes a call that waits for a person, who may take as long as he likes: a paused terminal is no silent device.
+/// Whoever is given up meanwhile finds out later.
+template <class Call>
+auto at_leisure(Call&& call) {
+  const MustFinish printing;
+  return watched("", std::chrono::milliseconds::max(), call);
+}
+
 }  // namespace host

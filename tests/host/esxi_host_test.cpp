@@ -171,6 +171,19 @@ TEST(EsxiHost, RunsChildrenInAGroupOfTheirOwn) {
   EXPECT_EQ(shell("[ $(cut -d' ' -f5 /proc/$$/stat) = $$ ]").number, 0);
 }
 
+/// A tool that checks its writes must be able to finish, however much it tells.
+TEST(EsxiHost, ReadsAllThatAChildWrites) {
+  for (const auto at_limit : {host::AtLimit::killed, host::AtLimit::left_running}) {
+    const auto child =
+        host::EsxiHost().run({"sh", "-c", "echo begin; head -c 5000000 /dev/zero && echo end"}, long_enough, at_limit);
+    EXPECT_EQ(child.end, End::exit);
+    EXPECT_EQ(child.number, 0);
+    EXPECT_TRUE(child.output.starts_with("begin\n"));
+    EXPECT_TRUE(child.output.ends_with("end\n"));
+    EXPECT_EQ(child.output.size(), host::ChildResult::longest_output);
+  }
+}
+
 TEST(EsxiHost, EndsAChildThatHangsWithAllThatItStarted) {
   const TemporaryFolder folder;
   const std::string file = folder / "late";

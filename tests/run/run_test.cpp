@@ -1,6 +1,8 @@
 // Whole runs of the sample package for controllers on a simulated host, through all of the engine.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pty.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +17,7 @@
 #include "engine/runtime/signals.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/support/machine.hpp"
+#include "tests/support/own_process.hpp"
 #include "tests/support/package_call.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -247,9 +250,66 @@ TEST_F(SamplePackage, EndsThoughTheInventoryHangs) {
   }
 }
 
-/// Runs the package on two controllers in a process with a terminal of its own, and does something to it in the midst
-/// of the first flash. Returns its exit status, or minus the signal that killed it.
-int run_on_terminal(const std::string& folder, bool nohup, void (*meddle)(pid_t process, int& terminal)) {
+/// A terminal that was paused, or a pager that waits for its reader, is no device that stopped answering.
+TEST_F(SamplePackage, WaitsForWhoeverReadsItsOutput) {
+  const auto run_paused = [](int count, char** words) {
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
+    fcntl(ends[1], F_SETFL, O_NONBLOCK);
+    const std::string page(1 << 16, ' ');
+    while (write(ends[1], page.data(), page.size()) > 0) {
+    }
+    fcntl(ends[1], F_SETFL, 0);
+    const int before = dup(STDOUT_FILENO);
+    dup2(ends[1], STDOUT_FILENO);
+    close(ends[1]);
+    std::jthread reader([&] {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      char text[4096];
+      while (read(ends[0], text, sizeof text) > 0) {
+      }
+    });
+    const int status = ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.002}).run(count, words);
+    dup2(before, STDOUT_FILENO);
+    close(before);
+    reader.join();
+    close(ends[0]);
+    return status;
+  };
+  const Machine machine{"controller firmware=5.00"};
+  EXPECT_EQ(run(run_paused, {"--inventory"}), 3);
+  EXPECT_EQ(run(run_paused, {"--silent"}), 1);
+}
+
+/// As a daemon may call it: without terminal, and with rights for all.
+TEST_F(SamplePackage, KeepsItsLogsToItself) {
+  in_own_process([&] {
+    const Machine machine{"controller firmware=5.00"};
+    for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(file);
+    umask(0);
+    const std::string path = folder.path();
+    const char* words[] = {"CP000001.zvexe", "--source", path.c_str(), "--log-dir", path.c_str(), "--silent"};
+    EXPECT_EQ(esxi_flash(std::size(words), const_cast<char**>(words)), 1);
+    EXPECT_EQ(umask(0), 0) << "the caller's own";
+    int logs = 0;
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+      if (file.path().extension() != ".log") continue;
+      ++logs;
+      EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0644));
+      std::ostringstream text;
+      text << std::ifstream(file.path()).rdbuf();
+      const std::string end = "Kestro Component Finished";
+      EXPECT_EQ(text.str().find(end), text.str().rfind(end)) << "what was for the terminal came here too";
+    }
+    EXPECT_EQ(logs, 2);
+  });
+}
+
+/// Runs the package on two controllers in a process with a terminal of its own, and does something to it when it shows
+/// a text there; by default in the midst of the first flash. Returns its exit status, or minus the signal that killed
+/// it.
+int run_on_terminal(const std::string& folder, bool nohup, void (*meddle)(pid_t process, int& terminal),
+                    const char* moment = "Flashing ", const char* option = "--silent") {
   int terminal = -1;
   const pid_t process = forkpty(&terminal, nullptr, nullptr, nullptr);
   if (process == 0) {
@@ -263,7 +323,7 @@ int run_on_terminal(const std::string& folder, bool nohup, void (*meddle)(pid_t 
       return false;
     };
     machine->traffic.disturb(Fault::failed, wait_for_the_meddler);
-    const char* words[] = {"CP000001.zvexe", "--source", folder.c_str(), "--log-dir", folder.c_str(), "--silent"};
+    const char* words[] = {"CP000001.zvexe", "--source", folder.c_str(), "--log-dir", folder.c_str(), option};
     const int status = esxi_flash(std::size(words), const_cast<char**>(words));
     // The last that the controller is told is that it may go on with its background activity.
     const auto log = machine->traffic.log();
@@ -275,12 +335,25 @@ int run_on_terminal(const std::string& folder, bool nohup, void (*meddle)(pid_t 
   char text[1024];
   for (ssize_t size; terminal >= 0 && (size = read(terminal, text, sizeof text)) > 0;) {
     output.append(text, static_cast<std::size_t>(size));
-    if (!meddle || output.find("Flashing ") == output.npos) continue;
+    if (!meddle || output.find(moment) == output.npos) continue;
     std::exchange(meddle, nullptr)(process, terminal);
   }
   int status = 0;
   waitpid(process, &status, 0);
   return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+TEST_F(SamplePackage, EndsByTheSignalThatMeetsItsMenu) {
+  in_own_process([&] {
+    const auto interrupt = [](pid_t, int& terminal) { EXPECT_EQ(write(terminal, "\3", 1), 1); };
+    EXPECT_EQ(run_on_terminal(folder.path(), false, interrupt, "(N)one]> ", "--verbose-log"), -SIGINT);
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+      if (file.path().extension() != ".log") continue;
+      std::ostringstream text;
+      text << std::ifstream(file.path()).rdbuf();
+      EXPECT_TRUE(text.str().ends_with("\nThe run was told to end: signal 2 (Interrupt)\n")) << text.str();
+    }
+  });
 }
 
 TEST_F(SamplePackage, FinishesTheFlashThatASignalMeets) {

@@ -81,6 +81,7 @@ class TreeDelta : public testing::Test {
  protected:
   TreeDelta() { Interface::VantleMod::InitializeModule(false, false); }
 
+  const told::CommandCache remembers;
   const Machine machine{"controller", "sas-drive", "logical-drive", "sas-drive", "enclosure", "sata-drive"};
   const std::shared_ptr<Schema::ModRoot> root = told::read(machine);
 };

@@ -16,6 +16,7 @@
 #include "storage/catalogue.hpp"
 #include "storage/schema/feature_pages.hpp"
 #include "storage/schema/mod_root.hpp"
+#include "storage/system/command_gate.hpp"
 #include "tests/support/machine.hpp"
 
 namespace told {
@@ -62,6 +63,16 @@ void add(KestroArray& controller, Page page, std::size_t length = sizeof(Page) -
   reply.StartingHeader.wTotalLength = static_cast<std::uint16_t>(end + sizeof page.PageHeader + length);
 }
 
+/// From the next look at the machine on, what controllers answer is remembered.
+struct CommandCache {
+  CommandCache() {
+    Core::SysMod::SetCommandCacheState(true);
+    Core::SysMod::SetDefaultCacheFlag(true);
+  }
+  CommandCache(const CommandCache&) = delete;
+  ~CommandCache() { Core::SysMod::SetCommandCacheState(false); }
+};
+
 using Told = std::function<void(KestroArray&)>;
 
 /// The simulated controller as a full read of it leaves it in the tree.
@@ -73,11 +84,20 @@ inline std::shared_ptr<Schema::ModRoot> read(const Machine& machine, const Told&
   return root;
 }
 
-/// Without the beginning of values that are called like their attribute. Nothing when there is no such attribute.
+/// Without the beginning of values that are called like their attribute. Of a list the elements, with blanks between
+/// them. Nothing when there is no such attribute.
 inline std::string value_of(const Core::AttributeSource& controller, std::string_view attribute) {
-  const std::string& value = controller.getValueFor(attribute);
   const std::string beginning = "ATTR_VALUE_" + std::string(attribute.substr(sizeof "ATTR_NAME_" - 1)) + "_";
-  return value.starts_with(beginning) ? value.substr(beginning.size()) : value;
+  const auto shown = [&](const Core::AttributeValue& value) {
+    const std::string& text = value.toString();
+    return text.starts_with(beginning) ? text.substr(beginning.size()) : text;
+  };
+  const Core::AttributeValue& value = controller.getPublicValueFor(attribute);
+  const auto list = value.get<std::vector<Core::AttributeValue>>();
+  if (list.empty()) return shown(value);
+  std::string text = shown(list.front());
+  for (std::size_t i = 1; i < list.size(); ++i) text += " " + shown(list[i]);
+  return text;
 }
 
 struct Case {

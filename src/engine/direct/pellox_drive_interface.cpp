@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 #include "base/text.hpp"
@@ -10,6 +11,7 @@
 #include "engine/runtime/files.hpp"
 #include "engine/runtime/outcome.hpp"
 
+using namespace FileManager::FileInterface;
 using host::ChildResult;
 using End = ChildResult::End;
 using enum ComponentLogger::Output;
@@ -18,6 +20,7 @@ namespace {
 
 constexpr int logs = summary | engineering;
 
+constexpr const char* in_current_folder = "./mnv_cli";
 constexpr std::chrono::minutes query_limit(1), flash_limit(30);
 constexpr unsigned most_drives = 32;  ///< several times what such controllers have room for
 
@@ -35,9 +38,10 @@ std::string in_words(const ChildResult& result) {
 /// What the tool printed, or why that is no answer. It isn't known with which exit statuses a good one can come.
 std::string answer_in(const ChildResult& result) { return result.end == End::exit ? result.output : in_words(result); }
 
-/// The beginning of what may be nonsense, for a log.
+/// The beginning and the end of what may be nonsense, for a log.
 std::string excerpt(std::string text) {
-  text.resize(std::min<std::size_t>(text.size(), 1000));
+  constexpr std::size_t most = 1000;
+  if (text.size() > most) text.replace(most / 2, text.size() - most, "\n...\n");
   std::ranges::replace_if(
       text, [](char c) { return c != '\n' && (c < ' ' || c > '~'); }, '?');
   return text;
@@ -53,7 +57,9 @@ std::string printPelloxTree(const std::vector<PelloxDrive>& drives) {
 }  // namespace
 
 PelloxDriveInterface::PelloxDriveInterface(ComponentLogger& logger, const std::string& folder)
-    : logger_(logger), places_{FileManager::FileInterface::join(folder, "mnv_cli"), "./mnv_cli"} {}
+    : logger_(logger), places_{join(folder, "mnv_cli")} {
+  if (places_.front() != in_current_folder) places_.push_back(in_current_folder);
+}
 
 std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
   std::vector<PelloxDrive> drives;
@@ -75,6 +81,14 @@ std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
 
 bool PelloxDriveInterface::isPelloxFound() {
   for (const std::string& place : places_) {
+    if (place == in_current_folder && !is_own(place)) {  // a run may be called from anywhere
+      if (exists(place))
+        logger_.printf(all_but_errors,
+                       "%s wasn't run: it or its folder can be changed by others than root. Put it beside the "
+                       "package's description\n",
+                       std::filesystem::absolute(place).lexically_normal().c_str());
+      continue;
+    }
     tool_ = place;
     const ChildResult result = call({"adapter", "--list"}, query_limit, host::AtLimit::killed);
     if (result.end == End::not_started && result.number == ENOENT) continue;

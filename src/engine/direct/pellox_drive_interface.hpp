@@ -15,7 +15,7 @@
 
 class PelloxDriveInterface {
  public:
-  /// The tool lies in the package's folder, or in the current one.
+  /// The tool lies in the package's folder, or in the current one if only root can have put it there.
   PelloxDriveInterface(ComponentLogger& logger, const std::string& folder);
 
   /// Finds the drives, and logs them or why there are none.

@@ -3,7 +3,6 @@
 #include <syslog.h>
 
 #include <algorithm>
-#include <iostream>
 #include <utility>
 
 #include "base/text.hpp"
@@ -61,7 +60,7 @@ void FlashTask::run() {
     try {
       report_end(*device, flash(*device));
     } catch (const std::exception& error) {
-      std::cerr << "Unexpected exception in FlashTask::run(): " << error.what() << "\n";
+      logger().printf(ComponentLogger::terminal_errors, "Unexpected exception in FlashTask::run(): %s\n", error.what());
       worst_.add(UnexpectedError);
     }
     ++finished_;

@@ -26,7 +26,8 @@ struct RunContext {
   std::shared_ptr<hal::StorageApiInterface> hardware;
   SystemInterface system;
   CommonTime start = CommonTime();
-  std::optional<StopSignals> stop_signals;  ///< from the first flash to the end of the run
+  std::optional<LastWords> last_words;      ///< until the first flash
+  std::optional<StopSignals> stop_signals;  ///< from then on to the end of the run
 };
 
 }  // namespace KestroComponent

@@ -8,6 +8,7 @@
 #include "engine/runtime/debug_tracer.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/outcome.hpp"
+#include "engine/runtime/process_settings.hpp"
 
 using namespace KestroComponent;
 using namespace Extensions;
@@ -39,6 +40,7 @@ class Trace {
 }  // namespace
 
 int ComponentMain::run(int count, const char* const* words) {
+  const ProcessSettings settings;
   ComponentLogger& logger = run_->logger;
   const Trace trace(logger.verboseLog());
   logger.verboseLog().toggleTimestamp(true);
@@ -56,6 +58,7 @@ int ComponentMain::run(int count, const char* const* words) {
   if (banner)
     logger.printf(summary, "\nReturn code: %d\n\nInstallation complete: %s\n\n%s\n\n", status,
                   CommonTime().toDateCmdStr().c_str(), rule);
+  run_->last_words.reset();
   run_->stop_signals.reset();
   return status;
 }

@@ -101,9 +101,10 @@ OutcomeOr<MayBeFlashed> check_status(RunContext& run, const DirectDrive& drive) 
 template <class Drive>
 Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
   const std::string image = image_for_drives(run);
+  const Outcome failed = Outcome(DriveFlashFailed) << "Device flashing failed to " + drive.title();
   if (image.empty()) {
     run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
-    return DriveFlashFailed;
+    return failed;
   }
   OutcomeOr<MayBeFlashed> refusal = MayBeFlashed();
   const auto may_be_flashed = [&, chosen = drive, is_first = true](const Drive& now) mutable {
@@ -114,9 +115,9 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   };
   const hal::Flashed flashed = drives.flash(drive, image, may_be_flashed);
   if (refusal) return *refusal;
-  Outcome outcome = !flashed                                  ? DriveFlashFailed
-                    : Traits<Drive>::runs_new_firmware(drive) ? ImmediateFlashSuccess
-                                                              : DeferredDriveFlashSuccess;
+  Outcome outcome = !flashed                                  ? failed
+                    : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
+                                                              : Outcome(DeferredDriveFlashSuccess);
   if (!flashed.reason.empty()) outcome.remark(flashed.reason);
   return outcome;
 } catch (const std::exception& error) {

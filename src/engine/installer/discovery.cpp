@@ -300,6 +300,8 @@ void generateDiscoveryFile(const InstallerState& state, std::string path) {
   if (!file.isOpen()) throw DependencyOrToolException() << "Failed to open discovery file at " << path;
   if (file.write(text.data(), text.size()) != static_cast<std::int64_t>(text.size()))
     throw DependencyOrToolException() << "Failed to write data to " << path;
+  if (run.options.hasOpt('d') && !run.options.hasOpt('s'))
+    run.logger.printf(terminal, "The devices are listed in %s\n", path.c_str());
   run.logger.printf(engineering, "%s", text.c_str());
 }
 

@@ -1,8 +1,10 @@
 // The library's one entry.
 #include <cstdio>
 #include <exception>
+#include <iostream>
 
 #include "engine/installer/component_main.hpp"
+#include "engine/runtime/log_streams.hpp"
 #include "engine/runtime/outcome.hpp"
 
 /// Takes the place of the runtime library's function in the two libraries (CMakeLists.txt), so that their globals are
@@ -13,7 +15,7 @@ extern "C" __attribute__((visibility("default"))) int esxi_flash(int count, char
   try {
     return ComponentMain().run(count, words);
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    OutputLogStream(std::cerr).printf("%s\n", error.what());
   } catch (...) {
     std::fprintf(stderr, "The run ended without any explanation.\n");
   }

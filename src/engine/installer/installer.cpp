@@ -190,6 +190,7 @@ OutcomeOr<RunGoesOn> Installer::initialize(int count, const char* const* words) 
   parseTaskXmlFile(run);
   parseComponentXmlFile(run);
   asToolError("exception while generating verbose log file", [&] { generateVerboseLog(run); });
+  run.last_words.emplace(std::vector{run.logger.summaryLog().getPath(), run.logger.verboseLog().getPath()});
   asToolError("exception while reporting OS information", [&] { collectSystemInformation(run); });
   return take_inventory();
 }
@@ -212,6 +213,7 @@ bool Installer::run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const 
 
 Outcome Installer::install() {
   const FlashTargets targets = choose_targets(state_);
+  state_.run->last_words.reset();
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   flash_watched(targets.dunmar);

@@ -69,10 +69,11 @@ std::string generateVerboseLogPath(const RunContext& run) {
 }
 
 /// Returns what was logged before.
-std::string open_log(FileLogStream& log, const std::string& path, const char* failure) {
+std::string open_log(FileLogStream& log, void (FileLogStream::*open)(const std::string&), const std::string& path,
+                     const char* failure) {
   std::string earlier = log.readBuffer();
   try {
-    log.reopen(path);
+    (log.*open)(path);
   } catch (const std::exception& error) {
     log.reopen("");
     throw DependencyOrToolException(error.what()) << "Mend that, or name another directory with --log-dir\n" << failure;
@@ -130,16 +131,18 @@ void generateComponentLog(RunContext& run) {
     throw DependencyOrToolException() << "There is no directory <" << path
                                       << "> for the logs. Create it, or name another one with --log-dir";
   FileLogStream& log = run.logger.summaryLog();
-  const std::string earlier =
-      open_log(log, generateSummaryLogPath(run), "exception while opening/writing to component log file");
+  const std::string earlier = open_log(log, &FileLogStream::reopen, generateSummaryLogPath(run),
+                                       "exception while opening/writing to component log file");
   run.logger.printf(logs, "%s\n%s", log.getPath().c_str(), earlier.c_str());
   run.logger.printf(logs, "%s\n", getVersionInfo(run).c_str());
+  run.logger.printf(logs, "The package's files are looked for in %s\n",
+                    std::filesystem::absolute(run.directory).c_str());
 }
 
 void generateVerboseLog(RunContext& run) {
   FileLogStream& log = run.logger.verboseLog();
-  const std::string earlier =
-      open_log(log, generateVerboseLogPath(run), "exception while opening/writing to verbose log file");
+  const std::string earlier = open_log(log, &FileLogStream::create, generateVerboseLogPath(run),
+                                       "exception while opening/writing to verbose log file");
   run.logger.printf(engineering, "%s%s\n", FileLogStream::timestamp().c_str(), log.getPath().c_str());
   log.toggleTimestamp(false);
   run.logger.printf(engineering, "\n%s\n", earlier.c_str());

@@ -21,6 +21,18 @@ std::string menu_row(const PelloxDrive& drive) {
   return drive.model + " NVME HBA PCIe Data Center SSD in slot " + drive.slot + " (" + drive.firmware + ")";
 }
 
+/// Returns the chosen rows.
+std::vector<std::size_t> ask(const std::vector<std::string>& rows, ComponentLogger& logger) {
+  constexpr std::size_t page_size = 22;
+  try {
+    return Questioner().userSelectFromMenu(rows, "Select which devices to flash ", page_size);
+  } catch (const Questioner::EndOfInputException&) {
+    logger.printf(all_but_errors,
+                  "\nNobody answers here. With --silent the package flashes all that need it, without asking.\n");
+    throw;
+  }
+}
+
 }  // namespace
 
 FlashTargets userSelectFlashTargets(const InstallerState& state) {
@@ -36,9 +48,7 @@ FlashTargets userSelectFlashTargets(const InstallerState& state) {
   state.run->logger.logEvent(ComponentLogger::refused_by_component,
                              static_cast<unsigned>(state.silentControllers.size()));  // they aren't offered
   if (rows.empty()) return targets;
-  constexpr std::size_t page_size = 22;
-  const std::vector<std::size_t> chosen =
-      Questioner().userSelectFromMenu(rows, "Select which devices to flash ", page_size);
+  const std::vector<std::size_t> chosen = ask(rows, state.run->logger);
   state.run->logger.logEvent(ComponentLogger::refused_by_user, static_cast<unsigned>(rows.size() - chosen.size()));
   for (std::size_t row : chosen) {
     if (row < devices.size())

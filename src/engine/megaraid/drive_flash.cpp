@@ -80,7 +80,7 @@ class Flash {
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;
-  Status send_logged(const char* name, ScsiCommand command) const;
+  Status send_logged(const char* name, ScsiCommand& command) const;
 
   const Controller& controller_;
   const DunmarDrive& drive_;
@@ -187,10 +187,11 @@ Status Flash::DoPDFirmwareDownload(const Way& way) {
   for (std::size_t offset = 0; offset < image_.size(); offset += piece_size) {
     const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
     may_hold_image_ = may_hold_image_ || offset + piece.size() == image_.size();
-    const Status status = send_logged(way.name, {.drive = drive_.device_id,
-                                                 .cdb = way.block(offset, piece.size()),
-                                                 .direction = Direction::to_device,
-                                                 .data = host::outgoing(piece)});
+    ScsiCommand command{.drive = drive_.device_id,
+                        .cdb = way.block(offset, piece.size()),
+                        .direction = Direction::to_device,
+                        .data = host::outgoing(piece)};
+    const Status status = send_logged(way.name, command);
     if (status == done) continue;
     logger_.printf(engineering, "PD FW download failed: 0x%X\n", status);
     return status;
@@ -204,17 +205,22 @@ Status Flash::DoPDFirmwareDownloadNVMe() {
 }
 
 Status Flash::activate() const {
-  const Status status =
-      send_logged("SCSI Write Buffer mode 0x0F",
-                  {.drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device});
-  if (status != done) return status;
+  ScsiCommand activation{
+      .drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device};
+  if (const Status status = send_logged("SCSI Write Buffer mode 0x0F", activation)) {
+    logger_.printf(terminal, "ModeFPdFwDownload failed ");
+    return status;
+  }
   sleep(seconds(5));
   std::array<std::uint8_t, 96> reply{};
-  return send_logged("SCSI Inquiry", {.drive = drive_.device_id,
-                                      .cdb = {0x12, 0, 0, 0, reply.size(), 0},
-                                      .direction = Direction::from_device,
-                                      .data = reply,
-                                      .timeout = 6});
+  ScsiCommand inquiry{.drive = drive_.device_id,
+                      .cdb = {0x12, 0, 0, 0, reply.size(), 0},
+                      .direction = Direction::from_device,
+                      .data = reply,
+                      .timeout = 6};
+  const Status status = send_logged("SCSI Inquiry", inquiry);
+  if (status != done) logger_.printf(terminal, "Scsi status: 0x%X\nSendInquirycommand failed ", inquiry.status);
+  return status;
 }
 
 Status Flash::sendEnableOfflineCmd(bool offline) const {
@@ -246,7 +252,7 @@ Status Flash::while_offline(Work&& work) const {
   return status == done ? back : status;
 }
 
-Status Flash::send_logged(const char* name, ScsiCommand command) const {
+Status Flash::send_logged(const char* name, ScsiCommand& command) const {
   std::string block;
   for (const unsigned byte : command.cdb) {
     char text[4];
@@ -269,7 +275,10 @@ Status Flash::send_logged(const char* name, ScsiCommand command) const {
 hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
                             ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
   const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
-  if (controller == controllers.end()) return false;
+  if (controller == controllers.end()) {
+    logger.printf(engineering, "Invalid controller\n");
+    return false;
+  }
   const std::optional<std::string> bytes = FileManager::FileHandler(image, FileManager::FileHandler::Mode::read).read();
   if (!bytes || bytes->empty()) {
     logger.printf(engineering, "Invalid firmware fileName:%s\n", image.c_str());

@@ -139,6 +139,12 @@ void take(const Megaraid_DriveInfo::Inquiry& inquiry, DunmarDrive& drive) {
   drive.serial_number = CleanUnwantedData(inquiry.serialNumber);
 }
 
+std::string why_unknown(Status status) {
+  constexpr Status no_such_drive = 12;
+  return status == no_such_drive ? "Device ID not found"
+                                 : "GetPDInfo : ProcessLibCommandCall failed; rval =" + std::to_string(status);
+}
+
 /// What the controller knows of the drive. Who an NVMe drive is, it tells itself.
 void describe(const Megaraid_DriveInfo& info, DunmarDrive& drive) {
   const std::uint8_t type = info.interface >> 4;
@@ -227,9 +233,7 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
       drive.enclosure_id = entry.enclosure;
       describe(drive_info, drive);
       if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME) status = read_identity(controller, drive);
-      if (status != done)
-        logger.printf(engineering, "%s: GetPDInfo : ProcessLibCommandCall failed; rval =%u\n", drive.title().c_str(),
-                      status);
+      if (status != done) logger.printf(engineering, "%s: %s\n", drive.title().c_str(), why_unknown(status).c_str());
     }
   }
   if (drives.empty() && !controllers.empty())

@@ -1,6 +1,7 @@
 #include "engine/runtime/component_logger.hpp"
 
 #include <cstdarg>
+#include <cstring>
 #include <filesystem>
 
 void ComponentLogger::printf(int outputs, const char* format, ...) {
@@ -14,6 +15,13 @@ void ComponentLogger::printf(int outputs, const char* format, ...) {
   // What a closed console was to show, and no log has, must be found somewhere.
   if (lost && !(outputs & (summary | engineering | all_but_errors))) engineering_.printf(format, arguments);
   va_end(arguments);
+  tell_of_broken_log();
+}
+
+void ComponentLogger::tell_of_broken_log() {
+  for (const FileLogStream* log : {&summary_, &engineering_})
+    if (const int error = log->failure(); error != 0 && !told_.exchange(true))
+      stderr_.printf("The log %s is incomplete: %s\n", log->getPath().c_str(), std::strerror(error));
 }
 
 void ComponentLogger::cleanLogs() {

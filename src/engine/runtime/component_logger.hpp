@@ -60,6 +60,9 @@ class ComponentLogger {
   std::string generateReport() const;
 
  private:
+  /// Once in a run.
+  void tell_of_broken_log();
+
   /// Whoever reads the console may go away in the middle of a flash.
   const CommonSignalHandler closed_console_{SIGPIPE, SIG_IGN};
   FileLogStream summary_{defaultLogDirectory};
@@ -67,4 +70,5 @@ class ComponentLogger {
   OutputLogStream stdout_;
   OutputLogStream stderr_;
   std::array<std::atomic<unsigned>, uncounted + 1> events_{};
+  std::atomic<bool> told_ = false;
 };

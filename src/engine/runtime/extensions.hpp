@@ -24,6 +24,9 @@ bool endsWithi(std::string_view text, std::string_view suffix);
 
 std::string times(std::string_view text, std::size_t count);
 
+/// With "?" for each control character but the kept ones. A terminal obeys them, whoever sent them.
+std::string without_controls(std::string_view text, std::string_view kept = "");
+
 }  // namespace String
 
 namespace Number {

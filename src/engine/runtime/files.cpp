@@ -1,7 +1,10 @@
 #include "engine/runtime/files.hpp"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <utility>
 
@@ -9,25 +12,57 @@ namespace FileManager {
 
 bool FileInterface::exists(const std::string& path) { return access(path.c_str(), R_OK) == 0; }
 
+bool FileInterface::is_own(const std::string& path) {
+  const auto only_own = [](const std::string& name, mode_t type) {
+    struct stat what {};
+    return lstat(name.c_str(), &what) == 0 && (what.st_mode & S_IFMT) == type && what.st_uid == geteuid() &&
+           (what.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+  };
+  return only_own(path.substr(0, path.rfind('/')), S_IFDIR) && only_own(path, S_IFREG);
+}
+
 std::string FileInterface::join(std::string_view directory, std::string_view name) {
   return std::string(directory) + "/" + std::string(name);
 }
 
 std::string FileInterface::basename(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
 
-FileHandler::FileHandler(std::string path, Mode mode)
-    : path_(std::move(path)),
-      file_(std::fopen(path_.c_str(), mode == Mode::read    ? "rb"
-                                      : mode == Mode::write ? "wb"
-                                                            : "ab")) {
+namespace {
+
+/// Whether what is written to the open file may end up in another one, or keep its writer waiting.
+bool may_lead_elsewhere(int file) {
+  struct stat what {};
+  return fstat(file, &what) != 0 || S_ISFIFO(what.st_mode) || (S_ISREG(what.st_mode) && what.st_nlink > 1);
+}
+
+/// Returns null, and leaves the reason in errno.
+std::FILE* open_file(const char* path, FileHandler::Mode mode) {
+  using enum FileHandler::Mode;
+  if (mode == read) return std::fopen(path, "rbe");
+  if (mode == write) return std::fopen(path, "wbe");
+  const int special = mode == create ? O_EXCL : O_NOFOLLOW | O_NONBLOCK;
+  const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | special, 0666);
+  if (file < 0) return nullptr;
+  if (!may_lead_elsewhere(file)) return fdopen(file, "ab");
+  close(file);
+  errno = ELOOP;
+  return nullptr;
+}
+
+}  // namespace
+
+FileHandler::FileHandler(std::string path, Mode mode) : path_(std::move(path)), file_(open_file(path_.c_str(), mode)) {
   if (file_) std::setvbuf(file_.get(), nullptr, _IONBF, 0);  // so that a write tells at once whether it failed
 }
 
-std::optional<std::string> FileHandler::read() {
+std::optional<std::string> FileHandler::read(std::size_t most) {
   if (!file_) return {};
   std::string text;
   char block[1 << 16];
-  while (const std::size_t size = std::fread(block, 1, sizeof block, file_.get())) text.append(block, size);
+  while (const std::size_t size = std::fread(block, 1, sizeof block, file_.get())) {
+    if (size > most - text.size()) return {};
+    text.append(block, size);
+  }
   if (std::ferror(file_.get())) return {};
   return text;
 }

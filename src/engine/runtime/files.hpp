@@ -18,6 +18,10 @@ namespace FileInterface {
 /// Whether there is something at the path that may be read.
 bool exists(const std::string& path);
 
+/// Whether it is a file that only its user can have put there, and only he can change: root, in a run. What somebody
+/// else left there must not be run.
+bool is_own(const std::string& path);
+
 std::string join(std::string_view directory, std::string_view name);
 
 /// What follows the last "/".
@@ -30,8 +34,9 @@ class FileHandler : public OutputInterface {
  public:
   enum class Mode {
     read,
-    write,  ///< creates the file, or empties it
-    append
+    write,   ///< creates the file, or empties it
+    append,  ///< creates the file. Nothing is written to what somebody else can have put there to lead elsewhere
+    create,  ///< fails when the name is taken
   };
 
   /// No file.
@@ -40,9 +45,12 @@ class FileHandler : public OutputInterface {
 
   bool isOpen() const { return file_ != nullptr; }
   const std::string& getPath() const { return path_; }
+  /// -1 when the file isn't open.
+  int descriptor() const { return file_ ? fileno(file_.get()) : -1; }
 
-  /// All that follows, or nothing when it can't be read to its end.
-  std::optional<std::string> read();
+  /// All that follows; nothing when it can't be read to its end, or is longer than `most`, by default more than any
+  /// firmware.
+  std::optional<std::string> read(std::size_t most = 256 << 20);
 
   /// The bytes are with the system when this returns. Fewer than were given: the disk is full, for example.
   std::int64_t write(const void* data, std::size_t size) override;

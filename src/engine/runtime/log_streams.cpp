@@ -7,14 +7,31 @@
 
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "host/watch.hpp"
 
 using Extensions::String::replaceAll;
 
-void FileLogStream::reopen(const std::string& path, bool overwrite) {
+void FileLogStream::reopen(const std::string& path) {
   const CommonLock lock(mutex_);
-  const int error = open(path, overwrite);
-  if (!path.empty() && !file_.isOpen())
-    throw FailedOpenException() << "The log <" << path << "> can't be opened: " << std::strerror(error);
+  const int error = open(path);
+  if (!path.empty()) require_open(path, error);
+}
+
+void FileLogStream::create(const std::string& path) {
+  const CommonLock lock(mutex_);
+  const std::filesystem::path name(path);
+  std::string free = path;
+  int error = 0;
+  for (int number = 2; (error = open(free, Mode::create)) == EEXIST && !file_.isOpen(); ++number)
+    free = name.parent_path() / (name.stem().string() + "_" + std::to_string(number) + name.extension().string());
+  require_open(free, error);
+}
+
+void FileLogStream::require_open(const std::string& path, int error) const {
+  if (file_.isOpen()) return;
+  throw FailedOpenException() << "The log <" << path << "> can't be opened: "
+                              << (error == ELOOP ? "it is a link or a pipe, and may lead anywhere"
+                                                 : std::strerror(error));
 }
 
 std::string FileLogStream::getPath() const {
@@ -25,6 +42,11 @@ std::string FileLogStream::getPath() const {
 std::string FileLogStream::readBuffer() const {
   const CommonLock lock(mutex_);
   return text_;
+}
+
+int FileLogStream::failure() const {
+  const CommonLock lock(mutex_);
+  return failure_;
 }
 
 void FileLogStream::toggleTimestamp(bool on) {
@@ -40,19 +62,18 @@ std::int64_t FileLogStream::write(const void* data, std::size_t size) {
   const std::string added = format({text, strnlen(text, size)});
   text_ += added;
   if (const std::string path = file_.getPath(); !path.empty() && !append(added)) {
-    open(path);
-    append(text_);
+    const int error = open(path);
+    failure_ = append(text_) ? 0 : file_.isOpen() ? errno : error;
   }
   return static_cast<std::int64_t>(size);
 }
 
-int FileLogStream::open(const std::string& path, bool overwrite) {
+int FileLogStream::open(const std::string& path, Mode mode) {
   if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_) {
     std::error_code error;
     std::filesystem::create_directories(own_directory_, error);
   }
-  using Mode = FileManager::FileHandler::Mode;
-  FileManager::FileHandler file(path, overwrite ? Mode::write : Mode::append);
+  FileManager::FileHandler file(path, mode);
   const int error = errno;  // closing the file before would change it
   file_ = std::move(file);
   return error;
@@ -76,8 +97,11 @@ bool FileLogStream::append(const std::string& text) {
 }
 
 std::int64_t OutputLogStream::write(const void* data, std::size_t size) {
-  const CommonLock lock(mutex_);
-  const bool written = stream_.write(static_cast<const char*>(data), static_cast<std::streamsize>(size)).flush().good();
-  stream_.clear();  // the next text has a chance of its own
-  return written ? static_cast<std::int64_t>(size) : -1;
+  const std::string text = Extensions::String::without_controls({static_cast<const char*>(data), size}, "\n\t");
+  return host::at_leisure([&] {
+    const CommonLock lock(mutex_);
+    const bool written = (stream_ << text << std::flush).good();
+    stream_.clear();  // the next text has a chance of its own
+    return written ? static_cast<std::int64_t>(size) : -1;
+  });
 }

@@ -19,11 +19,15 @@ class FileLogStream : public OutputInterface {
   /// The directory is created as soon as the log is opened in it. Any other must exist.
   explicit FileLogStream(std::string own_directory = "") : own_directory_(std::move(own_directory)) {}
 
-  /// Goes on in another file, behind what is in it or in place of that. An empty path: in memory only.
-  void reopen(const std::string& path, bool overwrite = false);
+  /// Goes on in another file, behind what is in it. An empty path: in memory only.
+  void reopen(const std::string& path);
+  /// Goes on in a new file. Where the name is taken, "a.log" becomes "a_2.log".
+  void create(const std::string& path);
   std::string getPath() const;
 
   std::string readBuffer() const;
+  /// The system's reason why the file lacks a part of the text; 0 when it has all.
+  int failure() const;
 
   /// Whether each line begins with the time.
   void toggleTimestamp(bool on);
@@ -35,8 +39,11 @@ class FileLogStream : public OutputInterface {
   using OutputInterface::write;
 
  private:
+  using Mode = FileManager::FileHandler::Mode;
+
   /// Returns the system's reason when the file isn't open afterwards.
-  int open(const std::string& path, bool overwrite = false);
+  int open(const std::string& path, Mode mode = Mode::append);
+  void require_open(const std::string& path, int error) const;
   std::string format(const std::string& text) const;
   bool append(const std::string& text);
 
@@ -44,10 +51,12 @@ class FileLogStream : public OutputInterface {
   const std::string own_directory_;
   FileManager::FileHandler file_;
   std::string text_;
+  int failure_ = 0;
   bool timestamps_ = false;
 };
 
-/// Standard output or standard error.
+/// Standard output or standard error, where a person reads. What devices and drivers say of themselves can't move the
+/// cursor there. A thread that is watched may wait for the person.
 class OutputLogStream : public OutputInterface {
  public:
   explicit OutputLogStream(std::ostream& stream) : stream_(stream) {}

@@ -72,7 +72,7 @@ std::vector<std::size_t> Questioner::userSelectFromMenu(const std::vector<std::s
     const std::string answer = ask(question + "[#,#-#,(A)ll,(N)one]> ");
     if (answer.empty()) continue;
     if (const auto selection = parse(answer, options.size())) return {selection->begin(), selection->end()};
-    complaints_ << "Invalid input, please try again " << std::endl;
+    complaints_ << "Invalid input, please try again \n";
   }
 }
 
@@ -83,7 +83,7 @@ bool Questioner::yesOrNo(const std::string& question, std::optional<bool> by_def
     if (answer == "Y" || answer == "YES") return true;
     if (answer == "N" || answer == "NO") return false;
     if (answer.empty() && by_default) return *by_default;
-    if (!answer.empty()) complaints_ << "Invalid input, please try again" << std::endl;
+    if (!answer.empty()) complaints_ << "Invalid input, please try again\n";
   }
 }
 
@@ -92,12 +92,12 @@ void Questioner::print_menu(const std::vector<std::string>& page, std::size_t fi
   for (std::size_t i = 0; i < page.size(); ++i) {
     std::string label = std::to_string(first_number + i) + ")";
     label.resize(width, ' ');
-    questions_ << label << page[i] << "\n";
+    questions_ << label + String::without_controls(page[i]) + "\n";
   }
 }
 
 std::string Questioner::ask(const std::string& prompt) {
-  questions_ << prompt << std::flush;
+  questions_ << prompt;
   std::string answer;
   std::getline(answers_, answer);
   // Without its line end it may be only the beginning of an answer.

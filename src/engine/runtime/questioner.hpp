@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/runtime/exception.hpp"
+#include "engine/runtime/log_streams.hpp"
 
 class Questioner {
  public:
@@ -31,6 +32,6 @@ class Questioner {
   std::string ask(const std::string& prompt);
 
   std::istream& answers_;
-  std::ostream& questions_;
-  std::ostream& complaints_;
+  OutputLogStream questions_;
+  OutputLogStream complaints_;
 };

@@ -6,9 +6,14 @@
 #include <iostream>
 #include <utility>
 
+#include "engine/runtime/log_streams.hpp"
 #include "engine/runtime/thread.hpp"
 
 using Clock = std::chrono::steady_clock;
+
+namespace {
+void terminal(const std::string& text) { OutputLogStream(std::cerr) << text; }
+}  // namespace
 
 SafeTask::Period SafeTask::allow(Period longest_silence) {
   const std::lock_guard lock(mutex_);
@@ -33,6 +38,11 @@ void SafeTask::call_returned() {
 bool SafeTask::abandoned() const {
   const std::lock_guard lock(mutex_);
   return abandoned_;
+}
+
+void SafeTask::excuse(Clock::duration time) {
+  const std::lock_guard lock(mutex_);
+  beat_ += time;
 }
 
 bool SafeTask::abandon_if_silent(const TaskWatch& watch) {
@@ -77,7 +87,7 @@ struct TaskPool::Work {
   bool give_up_if_silent(Worker& worker, unsigned thread, const TaskWatch& watch) {
     if (!worker.running || !worker.running->abandon_if_silent(watch)) return false;
     const std::string& device = worker.running->silent_device();
-    std::cerr << "Thread " << thread << (device.empty() ? "" : " @ ") << device << " Timed Out; Killing...\n";
+    terminal("Thread " + std::to_string(thread) + (device.empty() ? "" : " @ ") + device + " Timed Out; Killing...\n");
     complete = false;
     return worker.given_up = true;
   }
@@ -88,12 +98,12 @@ struct TaskPool::Work {
       task.run();
       return true;
     } catch (const std::exception& error) {
-      std::cerr << "Tasks should not throw exceptions\n!" << error.what() << std::endl;
+      terminal(std::string("Tasks should not throw exceptions\n!") + error.what() + "\n");
       return true;
     } catch (const host::Abandoned&) {
       return false;
     } catch (...) {
-      std::cerr << "Thread died without any explanation\n";
+      terminal("Thread died without any explanation\n");
       return false;
     }
   }
@@ -113,10 +123,17 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
   std::vector<Place> places;
   try {
     for (; work->workers < workers_; ++work->workers) places.emplace_back(work);
-    while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; }))
-      for (Place& place : places)
+    auto looked = Clock::now();
+    while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; })) {
+      // Who was late here stood still, and the tasks with it: by Ctrl-Z, for example.
+      const Clock::duration late = Clock::now() - looked - watch_.refresh;
+      for (Place& place : places) {
+        if (place.worker->running) place.worker->running->excuse(late);
         if (enforce_timeouts_ && work->give_up_if_silent(*place.worker, place.thread.getID(), watch_))
           place = Place(work);
+      }
+      looked = Clock::now();
+    }
   } catch (...) {
     work->waiting.clear();  // nobody would watch them
     throw;

@@ -48,6 +48,8 @@ class SafeTask : public host::Watch {
   void call_returned() override;
   bool abandoned() const override;
 
+  /// That much of its silence doesn't count.
+  void excuse(std::chrono::steady_clock::duration time);
   bool abandon_if_silent(const TaskWatch& watch);
 
   mutable std::mutex mutex_;

@@ -4,18 +4,25 @@
 #include <cctype>
 #include <chrono>
 #include <cstdint>
+#include <cstring>
 #include <iostream>
 
 #include "engine/runtime/debug_tracer.hpp"
 #include "engine/runtime/extensions.hpp"
-#include "engine/runtime/log_streams.hpp"
+#include "engine/runtime/output.hpp"
 
 namespace {
 
 constexpr int frames_a_second = 20;
 
+/// Unlike the other texts there, this one moves the cursor.
 PrintInterface& terminal() {
-  static OutputLogStream stream(std::cout);
+  static struct : PrintInterface {
+    int print(const char* text) override {
+      std::cout << text << std::flush;
+      return static_cast<int>(std::strlen(text));
+    }
+  } stream;
   return stream;
 }
 

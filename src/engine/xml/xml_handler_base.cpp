@@ -124,8 +124,11 @@ void XmlHandlerBase::parse(const std::string& text) {
 }
 
 void XmlHandlerBase::parseFile(const std::string& path) try {
-  const auto text = FileManager::FileHandler(path, FileManager::FileHandler::Mode::read).read();
-  if (!text) throw InvalidXmlFileException() << "Failed to open XML file";
+  FileManager::FileHandler file(path, FileManager::FileHandler::Mode::read);
+  const auto text = file.read(largest);
+  if (!text)
+    throw InvalidXmlFileException() << "Failed to open XML file"
+                                    << (file.isOpen() ? ": it is a folder, or larger than 16 MiB" : "");
   parse(*text);
 } catch (RuntimeExceptionBase& error) {
   error << "\nFile: " << path;

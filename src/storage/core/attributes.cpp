@@ -4,6 +4,21 @@
 
 namespace Core {
 
+AttributeValue::AttributeValue(std::vector<AttributeValue> list)
+    : text_(list.empty() ? 0 : list.size() - 1, ' '), object_(std::move(list)) {}
+
+AttributeValue::AttributeValue(const AttributeSource& record) : object_(record) {}
+
+// A pointer and an image are told apart by the address that is their text.
+bool AttributeValue::operator==(const AttributeValue& other) const {
+  const auto same = [&]<class T>(T*) {
+    const T* const own = std::any_cast<T>(&object_);
+    return !own || *own == *std::any_cast<T>(&other.object_);
+  };
+  return text_ == other.text_ && object_.type() == other.object_.type() &&
+         same(static_cast<std::vector<AttributeValue>*>(nullptr)) && same(static_cast<AttributeSource*>(nullptr));
+}
+
 void AttributeSource::Receive(std::string_view name, AttributeValue value) {
   const auto known = attributes_.find(name);
   if (known != attributes_.end())

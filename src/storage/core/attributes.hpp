@@ -22,8 +22,10 @@
 
 namespace Core {
 
-/// A text, nearly always. A number becomes its decimal digits; a pointer, a list or an image is kept as well, for
-/// get().
+class AttributeSource;
+
+/// A text, nearly always. A number becomes its decimal digits; a pointer, a list, a record or an image is kept as well,
+/// for get().
 class AttributeValue {
  public:
   AttributeValue() = default;
@@ -47,21 +49,23 @@ class AttributeValue {
   AttributeValue(host::ConstBytes image) : AttributeValue(image.data()) { object_ = image; }
 
   /// The text of a list is a blank between each two elements.
+  AttributeValue(std::vector<AttributeValue> list);
   template <class T>
-  AttributeValue(std::vector<T> list) : text_(list.empty() ? 0 : list.size() - 1, ' '), object_(std::move(list)) {}
+  AttributeValue(const std::vector<T>& list) : AttributeValue(std::vector<AttributeValue>(list.begin(), list.end())) {}
+
+  /// An element of a list that has attributes of its own. Its text is empty.
+  explicit AttributeValue(const AttributeSource& record);
 
   const std::string& toString() const { return text_; }
 
-  /// The pointer, list or image, if it is of exactly this type; otherwise a null pointer or an empty one.
+  /// The pointer, list, record or image, if it is of exactly this type; otherwise a null pointer or an empty one.
   template <class T>
   T get() const {
     const T* const object = std::any_cast<T>(&object_);
     return object ? *object : T{};
   }
 
-  bool operator==(const AttributeValue& other) const {
-    return text_ == other.text_ && object_.type() == other.object_.type();
-  }
+  bool operator==(const AttributeValue& other) const;
 
  private:
   std::string text_;
@@ -95,6 +99,8 @@ class AttributeSource {
 
   /// In the order of their names.
   const Attributes& attributes() const { return attributes_; }
+
+  bool operator==(const AttributeSource& other) const = default;
 
  private:
   bool endsAfterName(std::string_view name, std::string_view ending) const;

@@ -80,8 +80,8 @@ Device* Device::foundElsewhere(const Device& found, const Device& known) const {
   if (reenumeration() == 0) return nullptr;
   const auto [first, last] = tree_->by_id.equal_range(trimmed(found.toStringImpl()));
   for (auto each = first; each != last; ++each)
-    if (const auto device = each->second.lock();
-        device && device.get() != &known && device->isValid() && device->found_ == reenumeration())
+    if (const auto device = each->second.lock(); device && device.get() != &known && device->isValid() &&
+                                                 device->found_ == reenumeration() && device->pParent().get() != this)
       return device.get();
   return nullptr;
 }

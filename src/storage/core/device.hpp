@@ -64,6 +64,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   std::string toString() const { return id_.empty() ? toStringImpl() : id_; }
   /// False for a device that has left the tree, or that the discovery at work has not found again so far.
   bool isValid() const { return !deleted_; }
+  /// True while the re-enumeration at work has yet to find out whether the device is still where it was.
+  bool isAwaited() const { return reenumeration() != 0 && awaited_ == reenumeration() && found_ != reenumeration(); }
   std::shared_ptr<Device> getDevicePtr() { return shared_from_this(); }
   /// The number of the re-enumeration that is at work in this tree, by which one can tell what was learned in it; 0
   /// when there is none.
@@ -178,7 +180,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   Devices children_;
   std::multimap<std::string, Device*, std::less<>> children_by_key_;
   bool deleted_ = false;
-  unsigned found_ = 0;  ///< by which re-enumeration
+  unsigned awaited_ = 0;  ///< by which re-enumeration
+  unsigned found_ = 0;    ///< the same
 
   std::vector<const OperationRow*> operations_;
   std::map<std::string_view, AttributeSource> unavailable_;

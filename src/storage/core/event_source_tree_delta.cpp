@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text.hpp"
+#include "storage/common/fresh_answers.hpp"
 #include "storage/core/event_delta.hpp"
 
 namespace Core {
@@ -58,7 +59,10 @@ void poll(const std::stop_token& stop, const Watch& watch) {
     turn.unlock();
     if (stop.stop_requested()) return;
     const auto before = watch.copy->clone();
-    watch.copy->Reenumerate(EventRefreshPredicate());
+    {
+      const Common::FreshAnswers now;
+      watch.copy->Reenumerate(EventRefreshPredicate());
+    }
     for (const auto& each : std::vector(watch.subscribers))
       if (std::ranges::count(watch.subscribers, each))  // what was told before can have made it leave
         GenerateEventDeltas(*each, before.get(), watch.copy.get());

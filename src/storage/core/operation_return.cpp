@@ -2,9 +2,9 @@
 
 namespace Core {
 
-OperationReturn::OperationReturn(std::vector<OperationReturn> results)
+OperationReturn::OperationReturn(const std::vector<OperationReturn>& results)
     : OperationReturn(names::ATTR_VALUE_STATUS_OPERATION_RETURN_LIST) {
-  Receive(names::ATTR_NAME_OPERATION_RETURN_LIST, std::move(results));
+  Receive(names::ATTR_NAME_OPERATION_RETURN_LIST, results);
 }
 
 void OperationReturn::Fail(std::string_view status, std::initializer_list<Detail> details) {
@@ -14,7 +14,11 @@ void OperationReturn::Fail(std::string_view status, std::initializer_list<Detail
 }
 
 std::vector<OperationReturn> OperationReturn::results() const {
-  return getPublicValueFor(names::ATTR_NAME_OPERATION_RETURN_LIST).get<std::vector<OperationReturn>>();
+  std::vector<OperationReturn> results;
+  for (const AttributeValue& each :
+       getPublicValueFor(names::ATTR_NAME_OPERATION_RETURN_LIST).get<std::vector<AttributeValue>>())
+    results.emplace_back().Receive(each.get<AttributeSource>());
+  return results;
 }
 
 }  // namespace Core

@@ -25,7 +25,7 @@ class OperationReturn : public AttributeSource {
     for (const Detail& detail : details) Publish(detail.name, detail.value);
   }
   /// Several requests made as one. It is false as a whole: the caller judges them one by one.
-  explicit OperationReturn(std::vector<OperationReturn> results);
+  explicit OperationReturn(const std::vector<OperationReturn>& results);
 
   explicit operator bool() const {
     return hasAttributeAndIs(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_SUCCESS);

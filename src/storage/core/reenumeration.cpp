@@ -45,7 +45,7 @@ class Reenumeration {
       for (const auto& child : device.children()) (this->*pass)(*child);
   }
 
-  void dropAssociations(Device& device);
+  void begin(Device& device);
   void topDown(Device& device);
   void associate(Device& device);
   void bottomUp(Device& device);
@@ -61,7 +61,7 @@ std::vector<OperationReturn> Reenumeration::run(Device& device) {
   const Common::Synchronization::Timer timer;
   context_.sourceDeviceId = device.toString();
   DebugLogger::LogMessage(progress, "Reenumerate Start: " + std::string(Interface::VantleMod::Version));
-  dropAssociations(device);
+  begin(device);
   DebugLogger::LogMessage(progress, "Top-Down Reenumerate");
   topDown(device);
   DebugLogger::LogMessage(progress, "CreateAssociations");
@@ -90,9 +90,10 @@ void Reenumeration::recover(Device& device) {
   }
 }
 
-void Reenumeration::dropAssociations(Device& device) {
+void Reenumeration::begin(Device& device) {
   device.associations_.clear();
-  forChildren(device, &Reenumeration::dropAssociations);
+  for (const auto& child : device.children_) child->awaited_ = device.reenumeration();
+  forChildren(device, &Reenumeration::begin);
 }
 
 void Reenumeration::topDown(Device& device) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "storage/common/debug_logger.hpp"
+#include "storage/common/fresh_answers.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/connectors.hpp"
 #include "storage/system/device_handle.hpp"
@@ -41,8 +42,8 @@ SESPinger::SESPinger(Schema::SEP& processor, const FlashProductInfo& product)
 
 std::optional<SESPinger::Place> SESPinger::ask(std::uint16_t number) const {
   if (!controller_) return std::nullopt;
+  const Common::FreshAnswers now;
   SensePhysicalDriveCommand<IdentifyPhysicalDriveTrait> identify(number);
-  identify.PassThrough(true);  // as it is now
   if (!identify(*controller_)) return std::nullopt;
   return Place(*identify.result(), controller_->hasAttributeAndIsTrue(names::ATTR_NAME_MULTI_PATH_SUPPORTED));
 }
@@ -67,6 +68,7 @@ bool SESPinger::isSame(const Place& found) const {
 bool SESPinger::Ping() const {
   if (!place_) return false;
   Common::DebugLogger::Log(2, "Discovering SEP after reset (%u)", number_);
+  const Common::FreshAnswers now;
   const PhysicalDeviceIterator devices(controller_->handle());
   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) {
     const auto found = ask(Core::SysMod::getDeviceIndex(handle));

@@ -12,6 +12,12 @@ class ExternalArrayController : public ListedDevice {
       : ListedDevice(names::ATTR_VALUE_TYPE_EXTERNAL_ARRAY_CONTROLLER, "EAC", handle,
                      std::to_string(Core::SysMod::getDeviceIndex(handle)) +
                          std::to_string(Core::SysMod::getDeviceBusIndex(handle))) {}
+
+ private:
+  /// Number 1 in box 11 and number 11 in box 1 have the same key.
+  bool isSame(const Core::Device& known) const override {
+    return Core::SysMod::isSameDevice(handle(), dynamic_cast<const ExternalArrayController&>(known).handle());
+  }
 };
 
 /// A disk that the host sees, made by such a controller. It is the same one whichever controller passes it on.

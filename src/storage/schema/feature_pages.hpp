@@ -45,14 +45,22 @@ FEATURE_PAGE(0x10, 1, SENSE_FEATURE_PAGE_10_PLDM_SUB_PAGE_1);
 FEATURE_PAGE(0x11, 1, SENSE_FEATURE_PAGE_11_COMMAND_SUB_PAGE_1_MANAGED_SED);
 #undef FEATURE_PAGE
 
-/// The bytes of a page, its header included; none when the reply doesn't have it.
-std::span<const std::uint8_t> senseFeaturePage(const SenseFeature& reply, FeaturePageNumber number);
+/// Whether controllers fill in the whole page though they say that it is shorter.
+template <class Page>
+inline constexpr bool isToldTooShort = false;
+template <>
+inline constexpr bool isToldTooShort<payload::SENSE_FEATURE_PAGE_1_CACHE_SUB_PAGE_2_LU_CACHE> = true;
+
+/// The bytes of a page, its header included; none when the reply doesn't have it. One that isn't empty has `least`
+/// bytes or more, whatever it says.
+std::span<const std::uint8_t> senseFeaturePage(const SenseFeature& reply, FeaturePageNumber number,
+                                               std::size_t least = 0);
 
 /// `getSenseFeaturePage<payload::SENSE_FEATURE_PAGE_D_NVME_SUB_PAGE_1>(reply)`. A page ends where it says, and what
 /// lies behind its end reads as zero too. The page code tells one that is empty from one that isn't there.
 template <MadeOfBytes Page>
 Page getSenseFeaturePage(const SenseFeature& reply) {
-  return record_at<Page>(senseFeaturePage(reply, featurePageNumber<Page>));
+  return record_at<Page>(senseFeaturePage(reply, featurePageNumber<Page>, isToldTooShort<Page> ? sizeof(Page) : 0));
 }
 
 }  // namespace Schema

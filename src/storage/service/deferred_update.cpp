@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/common/debug_logger.hpp"
+#include "storage/common/fresh_answers.hpp"
 #include "storage/flash/flash_choices.hpp"
 #include "storage/flash/flash_filters.hpp"
 #include "storage/flash/image_transfer.hpp"
@@ -181,6 +182,7 @@ OperationReturn read_status(PhysicalDrive& drive, const DeviceOperation& operati
   if (!operation.hasArgument(memory)) return argument_missing(memory);
   auto* const status = operation.getArgAnyValue(memory).get<payload::SENSE_DEFERRED_UPDATE_STATUS*>();
   if (!status) return argument_invalid(memory);
+  const Common::FreshAnswers now;
   OperationReturn result;
   if (const auto reply = ask<SenseDeferredUpdateStatusTrait>(drive, result)) *status = *reply;
   return result;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/watch.hpp"
+#include "storage/common/fresh_answers.hpp"
 #include "storage/system/command_logger.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/send_command.hpp"
@@ -99,7 +100,8 @@ bool forward(const std::string& handle, Request& request, bool (&send)(const std
 template <class Request>
 bool answer(const std::string& handle, Request& request, bool passThrough, bool noCache,
             bool (&send)(const std::string&, Request&)) {
-  if (!g_commandCacheEnabled || passThrough || request.transferType != EnTransferType::In)
+  if (!g_commandCacheEnabled || passThrough || Common::FreshAnswers::wanted() ||
+      request.transferType != EnTransferType::In)
     return forward(handle, request, send);
 
   const std::string key = key_of(handle, request);

@@ -80,7 +80,7 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
     const char* message;
   } cases[] = {
       {sick, 103, "Usually this is because an Array/LUN has become degraded."},
-      {drive("fails"), 107, "Flashing Failed"},
+      {drive("fails"), 107, "Device flashing failed to "},
       {drive("throws"), 140, "No answer"},
   };
   for (const auto& [bad, status, message] : cases) {

@@ -100,6 +100,7 @@ TEST_F(Runs, SaysWhatIsMissing) {
   std::filesystem::remove(folder / "CP000001.xml");
   EXPECT_EQ(run({"--silent"}), 6);
   EXPECT_NE(output.find("Could not find a CPXXXXXX.xml component XML file"), std::string::npos) << output;
+  EXPECT_NE(read_file("Component.log").find("looked for in " + folder.path()), std::string::npos);
   EXPECT_EQ(run({"--no-such-option"}), 6);
   EXPECT_NE(output.find("--no-such-option"), std::string::npos) << output;
 }
@@ -280,9 +281,33 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
   left.get_future().wait();
 }
 
+/// Anybody can leave a link in a folder for logs that all may write.
+TEST_F(Runs, WriteNoLogThroughALink) {
+  write_file("passwords", "root");
+  std::filesystem::create_symlink("passwords", folder / "Component.log");
+  EXPECT_EQ(run({"--silent"}), 6);
+  EXPECT_EQ(read_file("passwords"), "root");
+  EXPECT_NE(output.find("Component.log> can't be opened: it is a link"), std::string::npos) << output;
+}
+
+TEST_F(Runs, HintAtSilentWhereNobodyAnswers) {
+  add_sas_drive("a");
+  std::istringstream nobody;
+  std::streambuf* const before = std::cin.rdbuf(nobody.rdbuf());
+  EXPECT_EQ(run({}), 6);
+  std::cin.rdbuf(before);
+  std::cin.clear();
+  EXPECT_NE(output.find("With --silent the package flashes all that need it"), std::string::npos) << output;
+  EXPECT_EQ(sent(), Words());
+}
+
 TEST_F(Runs, DiscoverAndThenFlashInTheSameDirectory) {
   add_sas_drive("a");
+  const std::string told = "The devices are listed in " + (folder / "CP000001_disc.xml");
+  EXPECT_EQ(run({"--silent", "--discovery"}), 3) << output;
+  EXPECT_EQ(output.find(told), std::string::npos) << output;
   EXPECT_EQ(run({"--discovery"}), 3) << output;
+  EXPECT_NE(output.find(told), std::string::npos) << output;
   EXPECT_TRUE(std::filesystem::exists(folder / "CP000001_disc.xml"));
   EXPECT_EQ(run({"--inventory"}), 3) << output;
   EXPECT_NE(output.find("* XY100"), std::string::npos) << output;

@@ -172,6 +172,50 @@ TEST_F(Drives, GetNoFirmwareThatTheirControllerDoesNotWaitFor) {
   EXPECT_TRUE(std::ranges::none_of(machine->traffic.log(), simulator::scsi(0x3B)));
 }
 
+TEST_F(Drives, SayWhyTheyAreNotKnown) {
+  const struct {
+    std::uint8_t status;
+    const char* reason;
+  } cases[] = {{12, ": Device ID not found\n"}, {3, ": GetPDInfo : ProcessLibCommandCall failed; rval =3\n"}};
+  for (const auto& [status, reason] : cases) {
+    const Machine machine{"megaraid-controller\nsas-drive"};
+    machine->traffic.answer(simulator::megaraid(MegaraidCommand::drive_info), {.status = status});
+    EXPECT_EQ(find().size(), 1);
+    EXPECT_NE(log().find(reason), std::string::npos) << log();
+  }
+  DunmarDrive stray;
+  stray.controller.id = 99;
+  EXPECT_FALSE(flash(stray, "sas-drive", 1024));
+  EXPECT_NE(log().find("Invalid controller\n"), std::string::npos) << log();
+}
+
+/// A driver that loses inquiries.
+struct LossyRoad : Road {
+  explicit LossyRoad(std::shared_ptr<const Road> whole) : road(std::move(whole)) {}
+  Status send(Megaraid_Packet& packet, const host::Record& record) const override {
+    const bool inquires =
+        packet.frame.kind == Megaraid_Frame::scsi && packet.frame.rest[offsetof(Megaraid_ScsiPart, cdb)] == 0x12;
+    return inquires ? not_sent : road->send(packet, record);
+  }
+  std::optional<Megaraid_DriverVersion> driver_version() const override { return road->driver_version(); }
+  bool takes_nvme_commands() const override { return road->takes_nvme_commands(); }
+  const std::shared_ptr<const Road> road;
+};
+
+TEST_F(Drives, SayWhichStepOfTheirActivationFailed) {
+  for (const bool activates : {false, true}) {
+    const Machine machine{"megaraid-controller\nnvme-drive on=megaraid-controller"};
+    std::vector<DunmarDrive> drives = find();
+    if (activates)
+      controllers[0].road = std::make_shared<LossyRoad>(controllers[0].road);
+    else
+      machine->traffic.disturb(Fault::failed, simulator::nvme(0x10));
+    EXPECT_FALSE(flash(drives.at(0), "nvme-drive", 1024)) << log();
+    const char* const text = activates ? "Scsi status: 0x0\nSendInquirycommand failed " : "ModeFPdFwDownload failed ";
+    EXPECT_NE(terminal.str().find(text), std::string::npos) << terminal.str();
+  }
+}
+
 /// Whenever the flash is given up, no NVMe drive stays offline, and none is taken offline any more: the process may end
 /// before it comes back.
 TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {

@@ -47,9 +47,18 @@ TEST(LogFile, IsWrittenAgainWhenItVanished) {
   log << "second\n";
   log << "third\n";
   EXPECT_EQ(content(path), "in memory\nfirst\nsecond\nthird\n");
-  log.reopen(path, true);
-  log << "anew\n";
-  EXPECT_EQ(content(path), "anew\n");
+}
+
+TEST(LogFile, ThatIsNewTakesNoNameThatIsTaken) {
+  const TemporaryFolder folder;
+  FileLogStream logs[3];
+  for (FileLogStream& log : logs) {
+    log.create(folder / "CP.1_04.log");
+    log << log.getPath();
+  }
+  for (const char* name : {"CP.1_04.log", "CP.1_04_2.log", "CP.1_04_3.log"})
+    EXPECT_EQ(content(folder / name), folder / name);
+  EXPECT_THROW(logs[0].create("/nowhere/a.log"), FileLogStream::FailedOpenException);
 }
 
 TEST(LogFile, ThatCanNotBeWrittenStopsNobody) {
@@ -110,8 +119,7 @@ TEST(ComponentLogger, LetsGoOfTheEngineeringLog) {
   EXPECT_EQ(logger.summaryLog().readBuffer(), "Deleting engineering log file on successful completion\n");
   EXPECT_EQ(logger.verboseLog().readBuffer(), "late");
 
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
-  const std::string undeletable = "/proc/self/fd/" + std::to_string(fileno(file.get()));
+  const std::string undeletable = "/proc/self/comm";
   logger.verboseLog().reopen(undeletable);
   logger.cleanLogs();
   EXPECT_EQ(errors.str(), "Failed to delete engineering log file at " + undeletable + "\n");
@@ -141,6 +149,25 @@ TEST(ComponentLogger, OutlivesItsConsole) {
   EXPECT_EQ(logger.summaryLog().readBuffer(), "flashing");
   EXPECT_EQ(logger.verboseLog().readBuffer(), "for the console only");
   console.reset();  // it tries again to write what it holds
+}
+
+TEST(ComponentLogger, TellsOnceThatALogIsIncomplete) {
+  std::ostringstream output, errors;
+  ComponentLogger logger(output, errors);
+  logger.summaryLog().reopen("/dev/full");
+  logger.verboseLog().reopen("/dev/full");
+  for (int i = 0; i < 2; ++i) logger.printf(ComponentLogger::all_but_errors, "flashing ");
+  EXPECT_EQ(output.str(), "flashing flashing ");
+  EXPECT_EQ(errors.str(), "The log /dev/full is incomplete: No space left on device\n");
+}
+
+TEST(ComponentLogger, LetsNoDeviceCommandTheTerminal) {
+  std::ostringstream output, errors;
+  ComponentLogger logger(output, errors);
+  logger.printf(ComponentLogger::all_but_errors | ComponentLogger::terminal_errors, "%s\n", "\x1B[1A\x1B[2K");
+  EXPECT_EQ(output.str(), "?[1A?[2K\n");
+  EXPECT_EQ(errors.str(), "?[1A?[2K\n");
+  EXPECT_EQ(logger.summaryLog().readBuffer(), "\x1B[1A\x1B[2K\n");
 }
 
 TEST(ComponentLogger, ReportsWhatBecameOfTheFlashes) {

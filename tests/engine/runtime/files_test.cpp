@@ -1,6 +1,11 @@
 #include "engine/runtime/files.hpp"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 #include "tests/support/temporary_folder.hpp"
 
@@ -32,6 +37,52 @@ TEST(Files, ThatCanNotBeUsedSaySo) {
   EXPECT_EQ(missing.write("text"), -1);
   EXPECT_FALSE(FileInterface::exists("/nowhere"));
   EXPECT_TRUE(Directory("/nowhere").names().empty());
+}
+
+TEST(Files, AreReadUpToALimit) {
+  EXPECT_EQ(FileHandler("/dev/zero", Mode::read).read(100000), std::nullopt);
+  EXPECT_EQ(FileHandler(SOURCE_FOLDER "/README.md", Mode::read).read(100), std::nullopt);
+}
+
+TEST(Files, ThatSomebodyLinkedElsewhereGetNothing) {
+  const TemporaryFolder folder;
+  const std::string target = folder / "target", pipe = folder / "pipe";
+  FileHandler(target, Mode::write) << "precious";
+  std::filesystem::create_symlink(target, folder / "symbolic link");
+  std::filesystem::create_hard_link(target, folder / "hard link");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+  for (const char* name : {"symbolic link", "hard link", "pipe"})
+    for (const Mode mode : {Mode::append, Mode::create})
+      EXPECT_FALSE(FileHandler(folder / name, mode).isOpen()) << name;
+  close(reader);
+  EXPECT_EQ(FileHandler(target, Mode::read).read(), "precious");
+}
+
+TEST(Files, AreOwnWhenNobodyElseCanHaveLeftThem) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "file";
+  EXPECT_FALSE(FileInterface::is_own(file)) << "there is none";
+  FileHandler(file, Mode::write);
+  const struct {
+    mode_t folder, file;
+    bool own;
+  } cases[] = {{0755, 0755, true}, {0777, 0755, false}, {01777, 0755, false}, {0755, 0775, false}, {0755, 0757, false}};
+  for (const auto& [folder_mode, file_mode, own] : cases) {
+    chmod(folder.path().c_str(), folder_mode);
+    chmod(file.c_str(), file_mode);
+    EXPECT_EQ(FileInterface::is_own(file), own) << std::oct << folder_mode << " " << file_mode;
+  }
+  chmod(folder.path().c_str(), 0755);
+  chmod(file.c_str(), 0755);
+  std::filesystem::create_symlink(file, folder / "link");
+  EXPECT_FALSE(FileInterface::is_own(folder / "link"));
+  if (geteuid() != 0) return;  // nobody else can give a file away
+  for (const std::string& given : {file, folder.path()}) {
+    ASSERT_EQ(chown(given.c_str(), 12345, 0), 0);
+    EXPECT_FALSE(FileInterface::is_own(file)) << given;
+    ASSERT_EQ(chown(given.c_str(), 0, 0), 0);
+  }
 }
 
 TEST(Files, HaveTheirNameBehindTheLastSlash) {

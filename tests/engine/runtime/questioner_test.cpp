@@ -54,6 +54,13 @@ TEST_F(Menu, IsShownInPages) {
   EXPECT_THROW(select("1\n", 0), Questioner::EmptyOptionListException);
 }
 
+TEST(Questioner, GivesEachRowItsLine) {
+  std::istringstream input("2\n");
+  std::ostringstream shown, complaints;
+  Questioner(input, shown, complaints).userSelectFromMenu({"a", "b\x1B[1A\n3) c"}, "Which? ", 0);
+  EXPECT_EQ(shown.str(), "1) a\n2) b?[1A?3) c\nWhich? [#,#-#,(A)ll,(N)one]> ");
+}
+
 TEST(Questioner, WantsYesOrNo) {
   const struct {
     std::optional<bool> by_default;

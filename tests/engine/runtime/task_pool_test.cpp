@@ -1,7 +1,10 @@
 #include "engine/runtime/task_pool.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <functional>
 #include <future>
 #include <stdexcept>
@@ -85,6 +88,21 @@ TEST(TaskPool, GivesUpATaskThatHangsAndGoesOnWithTheNext) {
   EXPECT_EQ(hanging->silent_device(), "the driver");
   driver_returns.set_value();
   EXPECT_EQ(steps->get_future().get(), "switched off, switched on");
+}
+
+TEST(TaskPool, TakesAProcessThatWasStoppedForNoSilentTask) {
+  const auto work = [](Task&) {
+    const pid_t test = getpid();
+    if (fork() == 0) {  // as Ctrl-Z and fg do
+      kill(test, SIGSTOP);
+      std::this_thread::sleep_for(1s);
+      kill(test, SIGCONT);
+      _exit(0);
+    }
+    for (int i = 0; i < 20; ++i) call_driver([] { std::this_thread::sleep_for(20ms); }, 300ms);
+    wait(nullptr);
+  };
+  EXPECT_TRUE(TaskPool(true, {.refresh = 10ms}).run({task(work)}));
 }
 
 /// One that hangs holds up no other, and another worker takes the place of its own.

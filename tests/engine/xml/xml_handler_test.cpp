@@ -84,7 +84,8 @@ TEST(XmlHandler, RefusesWhatWouldExhaustTheProcess) {
 TEST(XmlHandler, ReadsFiles) {
   const TemporaryFolder folder;
   Document document;
-  EXPECT_THROW(document.parseFile(folder.path()), Document::InvalidXmlFileException);
+  for (const std::string& path : {folder.path(), std::string("/dev/zero")})  // which has no end
+    EXPECT_THROW(document.parseFile(path), Document::InvalidXmlFileException);
   try {
     document.parseFile(folder / "missing.xml");
     FAIL();

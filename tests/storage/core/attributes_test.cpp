@@ -26,6 +26,22 @@ TEST(Attributes, KeepWhatWasPutIn) {
   EXPECT_FALSE(source.hasAttributeAndIs("absent", ""));
 }
 
+TEST(Attributes, AreListsThatAreTheSameOnlyWhenTheirElementsAre) {
+  const auto path = [](const char* port) {
+    AttributeSource record;
+    record.Receive(names::ATTR_NAME_PORT, port);
+    return record;
+  };
+  using Core::AttributeValue;
+  const AttributeValue values[] = {std::vector{"a", "b"}, std::vector{"a", "c"}, std::vector{path("1I"), path("2I")},
+                                   std::vector{path("1I"), path("3I")}};
+  for (const AttributeValue& one : values)
+    for (const AttributeValue& other : values) {
+      EXPECT_EQ(one.toString(), " ");
+      EXPECT_EQ(one == AttributeValue(other), &one == &other) << &one - values << " " << &other - values;
+    }
+}
+
 TEST(Attributes, ArePublishedUnlessEmpty) {
   AttributeSource source;
   source.Publish(names::ATTR_NAME_DRIVE_MODEL, "X");

@@ -18,8 +18,8 @@ using Core::CapabilityInstance;
 using Core::Device;
 
 struct Thing : Device {
-  Thing(std::string_view type, std::string id, std::initializer_list<std::pair<std::string_view, std::string>> known)
-      : Device(type, copy_of<Thing>), id_(std::move(id)) {
+  using Known = std::initializer_list<std::pair<std::string_view, Core::AttributeValue>>;
+  Thing(std::string_view type, std::string id, Known known) : Device(type, copy_of<Thing>), id_(std::move(id)) {
     for (const auto& [name, value] : known) Receive(name, value);
   }
 
@@ -29,8 +29,7 @@ struct Thing : Device {
   std::string id_;
 };
 
-std::shared_ptr<Thing> thing(std::string_view type, std::string id,
-                             std::initializer_list<std::pair<std::string_view, std::string>> known = {},
+std::shared_ptr<Thing> thing(std::string_view type, std::string id, Thing::Known known = {},
                              std::initializer_list<std::shared_ptr<Thing>> below = {}) {
   auto made = std::make_shared<Thing>(type, std::move(id), known);
   for (const auto& child : below) made->receive(child);
@@ -64,7 +63,8 @@ std::shared_ptr<Thing> server() {
                {{names::ATTR_NAME_PRODUCT_NAME, "Box <1>"},
                 {names::ATTR_NAME_STATUS, "ATTR_VALUE_STATUS_OK"},
                 {"ATTR_NAME_EMPTY", "ATTR_VALUE_EMPTY_"},
-                {"ATTR_NAME_NOTE", "ATTR_VALUE_NOTE_OKÉ"}});
+                {"ATTR_NAME_NOTE", "ATTR_VALUE_NOTE_OKÉ"},
+                {"ATTR_NAME_SPEEDS", std::vector{"ATTR_VALUE_SPEEDS_HIGH", "a&b"}}});
 }
 
 TEST(TreeDump, HasAllOfADeviceInItsElement) {
@@ -78,6 +78,7 @@ TEST(TreeDump, HasAllOfADeviceInItsElement) {
 <Attribute ATTR_NAME_EMPTY="ATTR_VALUE_EMPTY_" />
 <Attribute ATTR_NAME_NOTE="ATTR_VALUE_NOTE_OKÉ" />
 <Attribute ATTR_NAME_PRODUCT_NAME="Box <1>" />
+<Attribute ATTR_NAME_SPEEDS=" " />
 <Attribute ATTR_NAME_STATUS="ATTR_VALUE_STATUS_OK" />
 <Attribute ATTR_NAME_TYPE="ATTR_VALUE_TYPE_SERVER" />
 <Operation Name="OPERATION_DISCOVER_SLOTS"></Operation>
@@ -123,6 +124,7 @@ Server Attributes
 	Empty : 
 	Note : Ok
 	Product Name : Box &lt;1&gt;
+	Speeds : High, a&amp;b
 	Status : Ok
 	Type : Server
 	Unique Id : SV

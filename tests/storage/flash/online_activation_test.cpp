@@ -26,8 +26,8 @@ struct OnlineActivation : testing::Test {
   simulator::KestroArray& simulated = found.machine->device<simulator::KestroArray>("controller");
 };
 
-std::vector<std::string_view> objections_in(const Core::OperationReturn& result) {
-  return result.getPublicValueFor(ATTR_NAME_VALIDATE_FAILURE_REASON).get<std::vector<std::string_view>>();
+std::string objections_in(const Core::OperationReturn& result) {
+  return told::value_of(result, ATTR_NAME_VALIDATE_FAILURE_REASON);
 }
 
 TEST_F(OnlineActivation, GoesStepByStep) {
@@ -54,13 +54,10 @@ TEST_F(OnlineActivation, GoesStepByStep) {
 TEST_F(OnlineActivation, HasNotBegunWhenTheControllerObjects) {
   const payload::OFA_RESPONSE_DATA objection{.bResponseCode = 1, .bFailureReason = {0x82, 0x04}};
   for (const std::uint32_t step : {1, 2, 5}) simulated.tells<payload::OFA_RESPONSE_DATA>(0xD4, step) = objection;
-  const std::vector<std::string_view> reasons = {ATTR_VALUE_VALIDATE_FAILURE_REASON_UNSUPPORTED_PHYSICAL_CONFIG,
-                                                 ATTR_VALUE_VALIDATE_FAILURE_REASON_COMPONENT_REQUIRES_REBOOT,
-                                                 ATTR_VALUE_VALIDATE_FAILURE_REASON_OFA_RUNNING};
   for (const auto& [command, succeeds] : {std::pair(validate, true), {initiate, false}, {reset, false}}) {
     const Core::OperationReturn result = run(command);
     EXPECT_EQ(static_cast<bool>(result), succeeds) << command;
-    EXPECT_EQ(objections_in(result), reasons) << command;
+    EXPECT_EQ(objections_in(result), "UNSUPPORTED_PHYSICAL_CONFIG COMPONENT_REQUIRES_REBOOT OFA_RUNNING") << command;
   }
   simulated.tells<payload::OFA_RESPONSE_DATA>(0xD4, 1).bFailureReason[0] = 0;
   simulated.tells<payload::OFA_RESPONSE_DATA>(0xD4, 1).bFailureReason[1] = 0;
@@ -85,12 +82,10 @@ TEST_F(OnlineActivation, IsAskedOnlyOfAControllerThatKnowsIt) {
   controller.PublishFlag(ATTR_NAME_CONTROLLER_OFA_SOFT_RESET_SUPPORTED, false);
   EXPECT_EQ(run(reset).getValueFor(ATTR_NAME_OPERATION_FAILURE_REASON),
             ATTR_VALUE_UNAVAILABLE_REASON_OPERATION_NOT_SUPPORTED);
-  for (const auto& [ability, reason] :
-       {std::pair(ATTR_NAME_CONTROLLER_OFA_ENABLED, ATTR_VALUE_VALIDATE_FAILURE_REASON_DRIVER_NOT_LOADED),
-        {ATTR_NAME_CONTROLLER_OFA_SUPPORTED, ATTR_VALUE_VALIDATE_FAILURE_REASON_OFA_NOT_SUPPORTED}}) {
+  for (const auto& [ability, reason] : {std::pair(ATTR_NAME_CONTROLLER_OFA_ENABLED, "DRIVER_NOT_LOADED"),
+                                        {ATTR_NAME_CONTROLLER_OFA_SUPPORTED, "OFA_NOT_SUPPORTED"}}) {
     controller.PublishFlag(ability, false);
-    for (const auto command : {validate, initiate, reset})
-      EXPECT_EQ(objections_in(run(command)), std::vector{reason}) << command;
+    for (const auto command : {validate, initiate, reset}) EXPECT_EQ(objections_in(run(command)), reason) << command;
     EXPECT_FALSE(run(initiate));
   }
   EXPECT_EQ(found.sent(), Texts());

@@ -6,6 +6,7 @@
 namespace {
 
 TEST(SepSearch, TakesNoSilenceForTheProcessor) {
+  const told::CommandCache remembers;
   const Flashable found;
   bool silent = false;
   const auto questions = [&](const simulator::Passage& passage) { return silent && simulator::bmic(0x15)(passage); };
@@ -17,6 +18,10 @@ TEST(SepSearch, TakesNoSilenceForTheProcessor) {
       silent = silent_after;
       EXPECT_EQ(search.Ping(), !silent_before && !silent_after) << silent_before << silent_after;
     }
+  silent = false;
+  const Operations::SESPinger search(found.the<Schema::SEP>());
+  found.machine->traffic.disturb(simulator::Fault::failed, simulator::scsi(0xC3));
+  EXPECT_FALSE(search.Ping()) << "a list from before the restart doesn't count";
 }
 
 }  // namespace

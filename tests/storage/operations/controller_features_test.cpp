@@ -219,11 +219,8 @@ TEST(ControllerFeatures, TellTheStateOfTheBatteries) {
       {batteries(1), {{ATTR_NAME_BATTERY_STATUS, "NOT_FULLY_CHARGED"}}},
       {batteries(1, 0, 229), {{ATTR_NAME_BATTERY_STATUS, "OK"}}},
       {batteries(3, 0x8005), {{ATTR_NAME_BATTERY_STATUS, "FAILED"}}},
+      {batteries(0, 0x8000), {{ATTR_NAME_BATTERY_FAILED_LIST, "15"}}},
   });
-  const Machine machine{"controller"};
-  const auto root = read(machine, batteries(0, 0x8000));
-  const auto& failed = root->children().front()->getPublicValueFor(ATTR_NAME_BATTERY_FAILED_LIST);
-  EXPECT_EQ(failed.get<std::vector<std::uint8_t>>(), std::vector<std::uint8_t>{15});
 }
 
 TEST(ControllerFeatures, TellHowTheCacheIsShared) {

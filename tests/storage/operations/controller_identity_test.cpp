@@ -379,11 +379,8 @@ TEST(ControllerIdentity, TellsWhyTheHostHasToBeRebooted) {
       c.tells<payload::OOB_MESSAGE_INTERFACE>(out_of_band, 0x60000).bPendingInterface = next_interface;
     });
     const Core::Device& controller = *root->children().front();
-    std::string text = controller.hasAttributeAndIsTrue(ATTR_NAME_CONTROLLER_COLD_REBOOT_REQUIRED) ? "cold" : "";
-    for (const std::string& reason :
-         controller.getPublicValueFor(ATTR_NAME_CONTROLLER_REBOOT_STATUS).get<std::vector<std::string>>())
-      text += " " + reason.substr(sizeof "ATTR_VALUE_CONTROLLER_REBOOT_STATUS_" - 1);
-    return text;
+    const bool is_cold = controller.hasAttributeAndIsTrue(ATTR_NAME_CONTROLLER_COLD_REBOOT_REQUIRED);
+    return (is_cold ? "cold " : " ") + value_of(controller, ATTR_NAME_CONTROLLER_REBOOT_STATUS);
   };
   EXPECT_EQ(reasons(0), " NOT_REQUIRED");
   EXPECT_EQ(reasons(1u << 31), "cold REQUIRED_UNKNOWN");

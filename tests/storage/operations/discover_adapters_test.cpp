@@ -2,6 +2,7 @@
 #include "base/csmi_driver.hpp"
 #include "base/nvme_data.hpp"
 #include "simulator/scsi_device.hpp"
+#include "storage/common/conversion.hpp"
 #include "storage/core/device_operation.hpp"
 #include "storage/core/relatives.hpp"
 #include "storage/operations/read/adapter_drive.hpp"
@@ -60,6 +61,48 @@ TEST(DiscoverAdapters, FollowWhatIsPluggedAndWhatFallsSilent) {
       Fault::failed, [](const Passage& passage) { return passage.device == "enclosure-processor"; }, 1000);
   root->Reenumerate();
   EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B", "C in 2", "D"}));
+}
+
+TEST(DiscoverAdapters, FindWhatMovedToAnAdapterBeforeItsOld) {
+  const Machine machine{"host-bus-adapter serial=X", "host-bus-adapter serial=Y",
+                        "sas-drive serial=A\nexpander\nenclosure-processor\nsas-drive serial=B"};
+  const auto root = told::read(machine);
+  const auto first = root->children().at(0), second = root->children().at(1);
+  EXPECT_EQ(drives(*second), (std::multiset<std::string>{"A", "B in 1"}));
+  // Once they are found on the first, the second leads to nothing new.
+  for (const char* const device : {"sas-drive", "expander"})
+    machine->device<simulator::Adapter>("host-bus-adapter").attach(machine->device(device));
+  second->Reenumerate();
+  EXPECT_EQ(drives(*second), (std::multiset<std::string>{"A", "B in 1"}));
+  for (int look = 2; look <= 3; ++look) {
+    root->Reenumerate();
+    EXPECT_EQ(drives(*first), (std::multiset<std::string>{"A", "B in 1"})) << "look " << look;
+    EXPECT_EQ(drives(*second).size(), 0) << "look " << look;
+  }
+  second->Reenumerate();
+  EXPECT_EQ(drives(*second).size(), 0);
+}
+
+TEST(DiscoverAdapters, AreRefusedWhenTheirNameOrNumberSpeaksAgainstThem) {
+  const Machine machine{"host-bus-adapter"};
+  const auto adapter = told::read(machine)->children().front();
+  const Core::DeviceOperation discover(OPERATION_DISCOVER_NON_KESTROARRAY_PHYSICAL_DRIVES);
+  adapter->PublishChoice(ATTR_NAME_ADAPTER_TYPE, "GENERIC_HBA");
+  const struct {
+    const char *name, *subsystem;
+    std::string_view comment;
+  } cases[] = {{"Adapter", "1", ""},
+               {"MegaRaid by PERC", "1", "VANTLEAPI doesn't know how to talk to MegaRAID controllers"},
+               {"Adapter", "0", "The HBA was not correctly discovered"},
+               {nullptr, "0", ""}};
+  for (const auto& [name, subsystem, comment] : cases) {
+    adapter->Clear(ATTR_NAME_MARKETING_NAME);
+    if (name) adapter->Receive(ATTR_NAME_MARKETING_NAME, name);
+    adapter->Receive(ATTR_NAME_SUBSYSTEM_ID, subsystem);
+    adapter->Receive(ATTR_NAME_DEVICE_ID, "1");
+    const auto refusal = discover.row().filter.refusal(*adapter);
+    EXPECT_EQ(refusal ? refusal->getValueFor(ATTR_NAME_UNAVAILABLE_REASON_COMMENT) : "", comment) << comment;
+  }
 }
 
 TEST(DiscoverAdapters, FindOnceWhatSeveralRoadsReach) {
@@ -156,6 +199,21 @@ TEST(DiscoverAdapters, ReadTheDrivesThemselves) {
   }
 }
 
+TEST(DiscoverAdapters, AskADriveWhoItIsBeforeItsSize) {
+  const Machine machine{"host-bus-adapter", "sas-drive"};
+  told::read(machine);
+  Bytes questions;
+  for (const Passage& passage : machine->traffic.log()) {
+    const Bytes& block = passage.block;
+    if (simulator::scsi(0x12)(passage) && block[1] == 1) questions.push_back(block[2]);
+    if (simulator::scsi(0x25)(passage)) questions.push_back(block[0]);
+  }
+  constexpr std::uint8_t expected[] = {0x00, 0x83, 0x80, 0xB1, 0x25};
+  ASSERT_GE(questions.size(), std::size(expected));
+  EXPECT_TRUE(std::ranges::equal(std::span(questions).first(std::size(expected)), expected))
+      << Conversion::arrayToString(questions, " ");
+}
+
 /// An NVMe drive says how it is, too.
 TEST(DiscoverAdapters, ReadNvmeDrives) {
   constexpr auto identify = [](const Passage& p) { return p.block[0] == 0x06; };
@@ -224,7 +282,7 @@ TEST(DiscoverAdapters, ReadNvmeDrives) {
 
 /// As hosts show some of them that don't translate for them.
 TEST(DiscoverAdapters, ReadSataDrivesByTheirOwnCommands) {
-  const Machine machine{"host-bus-adapter", "sata-drive serial=S medium=solid-state blocks=4096"};
+  const Machine machine{"host-bus-adapter", "sata-drive serial=S medium=solid-state blocks=4096 firmware=\"  SB0123\""};
   const auto root = told::read(machine);
   auto& drive = *Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*root).at(0);
   drive.Clear();
@@ -234,7 +292,7 @@ TEST(DiscoverAdapters, ReadSataDrivesByTheirOwnCommands) {
                                                                             {ATTR_NAME_INTERFACE, "SATA_SSD_4K"},
                                                                             {ATTR_NAME_DRIVE_MODEL, "SATA400"},
                                                                             {ATTR_NAME_SERIAL_NUMBER, "S"},
-                                                                            {ATTR_NAME_FIRMWARE_REVISION, "SB01"}})
+                                                                            {ATTR_NAME_FIRMWARE_REVISION, "0123"}})
     EXPECT_EQ(told::value_of(drive, attribute), value) << attribute;
   machine->traffic.disturb(Fault::failed, simulator::ata(0xEC));
   EXPECT_FALSE(Operations::readSataDrive(drive));

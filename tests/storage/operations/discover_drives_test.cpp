@@ -98,6 +98,28 @@ TEST(DiscoverDrives, TakesAllForAnArraysWhenALogicalDriveHidesItsOwn) {
   }
 }
 
+/// Nobody but who set such an array up knows of it.
+TEST(DiscoverDrives, KnowsThoseOfAnArrayThatIsNotUsedYet) {
+  using enum Schema::PhysicalDrive::EnDriveType;
+  const Machine machine{"controller", seven_drives};
+  const auto root = read(machine, set_up_drives);
+  Schema::Array::Drives drives;
+  for (const std::size_t drive : {0, 6}) drives.data.insert(drive);
+  for (const std::size_t drive : {3, 4}) drives.spare.insert(drive);
+  root->children().front()->receive(std::make_shared<Schema::Array>(std::uint16_t{2}, drives));
+  root->Reenumerate();
+  const struct {
+    Schema::PhysicalDrive::EnDriveType type;
+    std::string_view is_active_spare;
+  } expected[] = {{dataOfArray, ""},      {data, ""}, {data, ""},       {spareOfArray, "FALSE"},
+                  {spareOfArray, "TRUE"}, {data, ""}, {dataOfArray, ""}};
+  for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root)) {
+    const auto& [type, is_active_spare] = expected[drive->physicalDriveNumber()];
+    EXPECT_EQ(drive->driveType(), type) << drive->toString();
+    EXPECT_EQ(value_of(*drive, ATTR_NAME_IS_ACTIVE_SPARE), is_active_spare) << drive->toString();
+  }
+}
+
 /// How many drives it can have is in the part that was cut off.
 TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
   const Machine machine{"controller", "sas-drive"};

@@ -25,6 +25,28 @@ TEST(DiscoverTapeDrives, TellsWhatATapeIs) {
           .behind = "tape-drive recovery=on"}});
 }
 
+TEST(DiscoverTapeDrives, TellsItsPathsByTheirNumbers) {
+  const Machine machine{"controller", "tape-drive bay=3"};
+  machine->device<simulator::Device>("tape-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) {
+    status.bRedundantPathPresentMap = 0b101;
+    status.bRedundantPathFailureMap = 0b010;
+    status.bActivePathNumber = 2;
+    for (std::uint8_t path = 0; path < 3; ++path) status.bMultiPathBox[path] = static_cast<std::uint8_t>(path + 5);
+  };
+  const auto root = read(machine, [](KestroArray& c) {
+    identity(c).dwYetMoreControllerFlags = identity(c).dwYetMoreControllerFlags | 1 << 17;
+  });
+  const auto tape = Core::findDown<Schema::TapeDrive>(*root).at(0);
+  std::string paths;
+  for (const auto& each :
+       tape->getPublicValueFor(ATTR_NAME_MULTI_DOMAIN_PATHS).get<std::vector<Core::AttributeValue>>()) {
+    const auto path = each.get<Core::AttributeSource>();
+    paths += value_of(path, ATTR_NAME_BOX) + "/" + value_of(path, ATTR_NAME_BAY) + " " +
+             value_of(path, ATTR_NAME_MULTI_DOMAIN_STATUS) + " " + value_of(path, ATTR_NAME_IS_PATH_ACTIVE) + "\n";
+  }
+  EXPECT_EQ(paths, "5/3 OK FALSE\n6/3 PATH_FAILURE FALSE\n7/3 OK TRUE\n");
+}
+
 /// Wherever the controller says that tapes sit.
 TEST(DiscoverTapeDrives, FindsEachTapeOnceAndNoDisk) {
   const Machine machine{"controller", "tape-drive\nsas-drive\nenclosure\ntape-drive\nsas-drive\nenclosure\ntape-drive"};

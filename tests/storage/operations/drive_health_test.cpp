@@ -349,6 +349,8 @@ TEST(DriveSanitize, IsToldByTheDriveWhereTheControllerCannot) {
   sas.machine->traffic.answer(page_of(0x00), {{0, 0, 0, 2, 0x00, 0xD0}});
   sas.machine->traffic.answer(page_of(0xD0), {page});
   expect(sas.read(), of_page);
+  sas.tells([](DriveStatus& s) { s.bDeviceFlags = 0; });
+  expect(sas.readAgain(), {{ATTR_NAME_SANITIZE_ESTIMATED_TIME, ""}});
 
   OneDrive sata(old_controller, "sata-drive");
   sata.device().logs[0xD000] = page;

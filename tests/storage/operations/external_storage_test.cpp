@@ -58,6 +58,21 @@ TEST(ExternalStorage, HasIdentifiersThatOneBoardReverses) {
   EXPECT_EQ(identifier(reversed.find(0)), identifier(plain.find(0))) << "it is the controller's own";
 }
 
+TEST(ExternalStorage, IsToldApartByItsAddress) {
+  std::string behind = "sas-drive\nexternal-controller box=11\n";
+  for (int i = 0; i < 9; ++i) behind += "sas-drive\n";
+  const Machine machine{"controller", behind + "external-controller box=1"};
+  const auto root = read(machine);
+  for (int look = 1; look <= 2; ++look) {
+    const auto found = Core::findDown<Schema::ExternalArrayController>(*root);
+    ASSERT_EQ(found.size(), 2) << "look " << look;
+    for (const auto& each : found) EXPECT_EQ(short_id(*each), "EAC:111");
+    EXPECT_EQ(value_of(*found[0], ATTR_NAME_REMOTE_ENCLOSURE_BOX_INDEX), "11");
+    EXPECT_EQ(value_of(*found[1], ATTR_NAME_REMOTE_ENCLOSURE_BOX_INDEX), "1");
+    root->Reenumerate();
+  }
+}
+
 TEST(ExternalStorage, HasAPortOnlyWhereTheControllerNamesOne) {
   const struct {
     const char* port;

@@ -114,6 +114,7 @@ TEST_F(LogicalDriveStatus, TellsHowFarItsControllerIs) {
 }
 
 TEST_F(LogicalDriveStatus, CanBeAskedForItsProgressAlone) {
+  const told::CommandCache remembers;
   EXPECT_FALSE(drive->getOperation(OPERATION_READ_EXPAND_REBUILD_INFO));
   std::uint32_t left = 2000;
   std::uint8_t state = expanding;

@@ -157,7 +157,7 @@ TEST(Ports, TellHowTheControllerFindsOutWhatHangsOnThem) {
           "",
           "Port:1"},
          {discovers, {{ATTR_NAME_PORT_LINK_WIDTH_4_SUPPORTED, ""}}, "", "Port:0"},
-         {discovers, {{ATTR_NAME_CONTROLLER_REBOOT_STATUS, ""}}}});
+         {discovers, {{ATTR_NAME_CONTROLLER_REBOOT_STATUS, "REQUIRED_BACKPLANE_DISCOVERY_PROTOCOL"}}}});
 
   // Neither question that stays open may look like an answer.
   for (const std::uint32_t open : {0, 1}) {

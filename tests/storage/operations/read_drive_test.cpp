@@ -382,9 +382,7 @@ TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
     s.wDriveUnsupportedReason = 0x0122;
   });
   drive.readAgain();
-  const auto reasons = drive.inTree().getPublicValueFor(ATTR_NAME_DRIVE_UNSUPPORTED_REASON);
-  EXPECT_EQ(reasons.get<std::vector<std::string_view>>(),
-            (std::vector{ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_SECURITY, ATTR_VALUE_DRIVE_UNSUPPORTED_REASON_UNKNOWN}));
+  EXPECT_EQ(value_of(drive.inTree(), ATTR_NAME_DRIVE_UNSUPPORTED_REASON), "SECURITY UNKNOWN");
 }
 
 /// What stays from an earlier read tells which drive has the problem. What may have changed since doesn't stay.

@@ -33,8 +33,10 @@ void check_boxes(std::initializer_list<std::string_view> flags, std::initializer
     for (const auto& [attribute, value] : expected)
       EXPECT_EQ(value_of(*enclosure, attribute), value) << "case " << number << ": " << attribute;
     std::vector<Path> found;
-    const auto list =
-        enclosure->getPublicValueFor(ATTR_NAME_MULTI_DOMAIN_PATHS).get<std::vector<Core::AttributeSource>>();
+    std::vector<Core::AttributeSource> list;
+    for (const auto& each :
+         enclosure->getPublicValueFor(ATTR_NAME_MULTI_DOMAIN_PATHS).get<std::vector<Core::AttributeValue>>())
+      list.push_back(each.get<Core::AttributeSource>());
     for (const Core::AttributeSource& path : list)
       found.push_back({path.getValueFor(ATTR_NAME_PORT), path.getValueFor(ATTR_NAME_BOX),
                        path.getValueFor(ATTR_NAME_MULTI_DOMAIN_STATUS), path.getValueFor(ATTR_NAME_IS_PATH_ACTIVE)});

@@ -69,6 +69,13 @@ TEST(SsdCaching, IsToldInTheIdentifyReplyOrInAPage) {
         {large_lines, "FALSE"}}},
       {with_page(20, 1 << 7),
        {{strip, "16"}, {stripe, ""}, {chooses_lines, "TRUE"}, {small_lines, "FALSE"}, {large_lines, "TRUE"}}},
+      {[&](KestroArray& c) {  // fills in more than it says
+         with_page(16, 1 << 7)(c);
+         auto& reply = c.tells<payload::SENSE_FEATURE>(features, 0xFFFF0000);
+         const auto bytes = reinterpret_cast<std::uint8_t*>(&reply);
+         bytes[sizeof reply.StartingHeader + offsetof(Page, bSupportedCacheLineSizes)] = page.bSupportedCacheLineSizes;
+       },
+       {{strip, "16"}, {chooses_lines, "TRUE"}, {small_lines, "FALSE"}, {large_lines, "TRUE"}}},
       {[&](KestroArray& c) {  // passes its drives on
          with_page(20)(c);
          identity(c).dwYetMoreControllerFlags = 1 << 20;

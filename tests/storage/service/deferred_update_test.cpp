@@ -251,9 +251,11 @@ TEST(DeferredUpdate, LeavesNothingToInstallWhenACommandFails) {
 }
 
 TEST(DeferredUpdate, LeavesTheCallersMemoryAloneWithoutAnAnswer) {
+  const told::CommandCache remembers;
   const Found found;
-  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x27));
   payload::SENSE_DEFERRED_UPDATE_STATUS status{};
+  EXPECT_TRUE(found.perform(asking, {{memory, &status}}));
+  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x27));
   status.DDFFStatus.dwStatus = 77;
   const OperationReturn result = found.perform(asking, {{memory, &status}});
   EXPECT_EQ(result.getValueFor(ATTR_NAME_STATUS), ATTR_VALUE_STATUS_FAILURE);

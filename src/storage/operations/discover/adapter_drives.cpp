@@ -27,14 +27,17 @@ using Schema::HostBusAdapter;
 using Schema::NonKestroArrayPhysicalDrive;
 using Schema::StorageEnclosure;
 
-/// The drives that some road has led to already. Their ports have addresses of their own.
+/// The drives that some road has led to already. Their ports have addresses of their own. Where one was found before
+/// this look at the host doesn't count: it may have moved.
 class KnownDrives {
  public:
   explicit KnownDrives(Core::Device& parent) {
     const auto root = Core::findUp<Schema::ModRoot>(parent);
     if (!root) return;
-    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root)) add(*drive);
-    for (const auto& drive : Core::findDown<NonKestroArrayPhysicalDrive>(*root)) add(*drive);
+    for (const auto& drive : Core::findDown<Schema::PhysicalDrive>(*root))
+      if (!drive->isAwaited()) add(*drive);
+    for (const auto& drive : Core::findDown<NonKestroArrayPhysicalDrive>(*root))
+      if (!drive->isAwaited()) add(*drive);
   }
 
   /// False when it was there. One that hides its serial number is always a new one.
@@ -112,7 +115,9 @@ constexpr char megaraid[] = "MEGARAID", perc[] = "PERC";
 
 /// A SAS adapter never tells its identifiers.
 bool lacks_identifiers(Core::Device& device) {
-  return !device.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA) &&
+  const auto system = Schema::storageSystemFinder(device);
+  return system && system->hasAttribute(ATTR_NAME_MARKETING_NAME) &&
+         !device.hasAttributeAndIs(ATTR_NAME_ADAPTER_TYPE, ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA) &&
          (device.hasAttributeAndIs(ATTR_NAME_SUBSYSTEM_ID, "0") || device.hasAttributeAndIs(ATTR_NAME_DEVICE_ID, "0"));
 }
 

@@ -54,7 +54,7 @@ std::shared_ptr<StorageEnclosure> enclosure_on(const std::string& expander, cons
 bool is_known(const StorageEnclosure& enclosure, Schema::HostBusAdapter& adapter) {
   const auto address = Core::SysMod::getSasAddress(enclosure.onExpander.processor);
   return std::ranges::any_of(Core::findDown<StorageEnclosure>(*adapter.pParent()), [&](const auto& other) {
-    return Core::findUp<Schema::HostBusAdapter>(*other).get() != &adapter &&
+    return !other->isAwaited() && Core::findUp<Schema::HostBusAdapter>(*other).get() != &adapter &&
            Core::SysMod::getSasAddress(other->onExpander.processor) == address;
   });
 }

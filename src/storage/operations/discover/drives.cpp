@@ -34,10 +34,10 @@ Roles find_roles(Schema::ArrayController& controller, OperationReturn& result) {
 }
 
 std::optional<PhysicalDrive::EnDriveType> role_of(std::uint16_t drive, const Roles& roles) {
-  if (roles.data.contains(drive)) return PhysicalDrive::data;
   if (roles.dataOfArray.contains(drive)) return PhysicalDrive::dataOfArray;
-  if (roles.spare.contains(drive)) return PhysicalDrive::spare;
+  if (roles.data.contains(drive)) return PhysicalDrive::data;
   if (roles.spareOfArray.contains(drive)) return PhysicalDrive::spareOfArray;
+  if (roles.spare.contains(drive)) return PhysicalDrive::spare;
   return std::nullopt;
 }
 
@@ -92,7 +92,7 @@ OperationReturn discover(Core::Device& parent) {
     const auto found = std::make_shared<PhysicalDrive>(controller.physicalDevices().find(drive), drive,
                                                        transient ? PhysicalDrive::data : role.value_or(otherwise));
     if (transient) found->PublishFlag(names::ATTR_NAME_TRANSIENT_DATA_DRIVE, true);
-    if (role == PhysicalDrive::spare)
+    if (role == PhysicalDrive::spare || role == PhysicalDrive::spareOfArray)
       found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, roles.activeSpare.contains(drive));
     parent.receive(found);
   }

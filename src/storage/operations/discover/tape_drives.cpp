@@ -66,8 +66,10 @@ void publish_location(Core::Device& tape, const Core::Device& controller, const 
   if (paths != 0)
     tape.PublishChoice(ATTR_NAME_MULTI_DOMAIN_STATUS, status.bRedundantPathFailureMap ? "PATH_FAILURE" : "OK");
   if (!controller.hasAttributeAndIsTrue(ATTR_NAME_MULTI_PATH_SUPPORTED)) return;
-  auto ways = paths_to(controller, status, paths, path_bit(status.bActivePathNumber));
-  for (Core::AttributeSource& way : ways) way.Receive(ATTR_NAME_BAY, status.bPhysicalBay);
+  std::vector<Core::AttributeSource> ways;  // by their numbers, whichever is in use
+  for (std::uint8_t path = 0; path < most_paths; ++path)
+    for (auto& way : paths_to(controller, status, paths & path_bit(path), path_bit(status.bActivePathNumber)))
+      ways.emplace_back(std::move(way)).Receive(ATTR_NAME_BAY, status.bPhysicalBay);
   tape.Publish(ATTR_NAME_MULTI_DOMAIN_PATHS, std::move(ways));  // when there are several
 }
 

@@ -36,7 +36,13 @@ std::string wwid_of(const VPDPage83& page) {
   return "";
 }
 
-void publish_kind(Core::AttributeSource& drive, std::string protocol, bool is_solid_state, bool has_large_blocks) {
+struct Kind {
+  std::string protocol;
+  bool is_solid_state = false;
+};
+
+void publish_kind(Core::AttributeSource& drive, const Kind& kind, bool has_large_blocks) {
+  const auto& [protocol, is_solid_state] = kind;
   drive.PublishChoice(ATTR_NAME_PROTOCOL, protocol);
   drive.PublishChoice(ATTR_NAME_MEDIA_TYPE, is_solid_state ? "SSD" : "HDD");
   drive.PublishChoice(ATTR_NAME_INTERFACE, protocol + (is_solid_state ? "_SSD" : "") + (has_large_blocks ? "_4K" : ""));
@@ -61,9 +67,10 @@ class SasReader {
   bool read() {
     const auto& inquiry = ask<SCSIIdentify>().result();
     if (!inquiry) return false;
-    const auto capacity = read_capacity();
     const bool is_disk = inquiry->type == 0;
-    if (is_disk) publish_identity(*inquiry, capacity.value_or(Capacity()).blockSize == 4096);
+    const Kind kind = is_disk ? publish_identity(*inquiry) : Kind();
+    const auto capacity = read_capacity();
+    if (is_disk) publish_kind(drive_, kind, capacity.value_or(Capacity()).blockSize == 4096);
     publish_capacity(drive_, capacity.value_or(Capacity()));
     return is_disk || capacity;
   }
@@ -74,14 +81,14 @@ class SasReader {
     return questions_.ask<Query>(drive_, one_run);
   }
 
-  void publish_identity(const StandardInquiry& inquiry, bool has_large_blocks) {
+  Kind publish_identity(const StandardInquiry& inquiry) {
     const auto pages = ask<SupportedVPDPages>().pages();
     drive_.Publish(ATTR_NAME_DRIVE_MODEL,
                    trimmed(std::string(field_text(inquiry.vendor)).append(field_text(inquiry.product))));
     drive_.Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.revision)));
-    if (pages[0x80]) drive_.Publish(ATTR_NAME_SERIAL_NUMBER, trimmed(ask<VPDPage80>().serialNumber()));
     if (pages[0x83]) drive_.Publish(ATTR_NAME_WWID, wwid_of(ask<VPDPage83>()));
-    publish_kind(drive_, pages[0x89] ? "SATA" : "SAS", rotation_rate(pages[0xB1]) == solid_state, has_large_blocks);
+    if (pages[0x80]) drive_.Publish(ATTR_NAME_SERIAL_NUMBER, trimmed(ask<VPDPage80>().serialNumber()));
+    return {pages[0x89] ? "SATA" : "SAS", rotation_rate(pages[0xB1]) == solid_state};
   }
 
   std::uint16_t rotation_rate(bool has_characteristics) {
@@ -117,11 +124,11 @@ bool readSataDrive(NonKestroArrayPhysicalDrive& drive) {
   const bool has_large_blocks = data.sectorSize >> 12 & 1;
   if (const std::string wwid = Conversion::arrayToString(data.worldWideName); wwid.find_first_not_of('0') != wwid.npos)
     drive.Publish(ATTR_NAME_WWID, wwid);
-  publish_kind(drive, "SATA", data.rotationRate == solid_state, has_large_blocks);
+  publish_kind(drive, {"SATA", data.rotationRate == solid_state}, has_large_blocks);
   publish_capacity(drive, {data.blocks, has_large_blocks ? std::uint16_t{4096} : std::uint16_t{512}});
   drive.Publish(ATTR_NAME_DRIVE_MODEL, trimmed(field_text(data.model)));
   drive.Publish(ATTR_NAME_SERIAL_NUMBER, trimmed(field_text(data.serialNumber)));
-  const std::string_view firmware = trimmed(field_text(data.firmwareRevision));
+  const std::string_view firmware = trimmed_right(field_text(data.firmwareRevision));
   drive.Publish(ATTR_NAME_FIRMWARE_REVISION, firmware.size() == 8 ? firmware.substr(4) : firmware);
   return true;
 }

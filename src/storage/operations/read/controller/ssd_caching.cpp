@@ -117,11 +117,14 @@ void publishLUCacheSupport(const ControllerReplies& replies) {
   if (!supported) return;
 
   const Page page = replies.page<Page>();
+  const auto reaches = [&](std::size_t offset) {
+    return page.PageHeader.wPageLength + sizeof page.PageHeader > offset;
+  };
+  const std::uint8_t told_version = reaches(offsetof(Page, bLUCacheVersion)) ? page.bLUCacheVersion : std::uint8_t{0};
   controller.Publish(names::ATTR_NAME_SSD_CACHING_VERSION,
-                     replies.senseFeatureSupported ? page.bLUCacheVersion : version_in(replies.identify));
+                     replies.senseFeatureSupported ? told_version : version_in(replies.identify));
   publish(replies, flags);
-  const bool tells_sizes = page.PageHeader.wPageLength + sizeof page.PageHeader > offsetof(Page, dwMinStripeSize);
-  Core::publish(controller, tells_sizes ? page : usual_sizes(), sizes);
+  Core::publish(controller, reaches(offsetof(Page, dwMinStripeSize)) ? page : usual_sizes(), sizes);
 
   const auto memory = ask<SenseControllerCacheRamInfoTrait>(controller);
   if (memory) Core::publish(controller, *memory, memory_rules);

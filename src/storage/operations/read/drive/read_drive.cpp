@@ -7,8 +7,12 @@ namespace Operations {
 namespace {
 
 /// What doesn't outlast the moment in which it was told.
-constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE, names::ATTR_NAME_TEMPERATURE_THRESHOLD,
-                                          names::ATTR_NAME_MAXIMUM_TEMPERATURE, names::ATTR_NAME_BOOT_TARGET};
+constexpr std::string_view momentary[] = {names::ATTR_NAME_CURRENT_TEMPERATURE,
+                                          names::ATTR_NAME_TEMPERATURE_THRESHOLD,
+                                          names::ATTR_NAME_MAXIMUM_TEMPERATURE,
+                                          names::ATTR_NAME_SANITIZE_ESTIMATED_TIME,
+                                          names::ATTR_NAME_SANITIZE_CRYPTO_SCRAMBLE_ESTIMATED_TIME,
+                                          names::ATTR_NAME_BOOT_TARGET};
 
 /// Whether a logical drive is made of it, or may be: one that the controller left open.
 bool may_be_in_array(const Schema::PhysicalDrive& drive, Schema::ArrayController& controller) {

@@ -147,8 +147,6 @@ bool drivesSanitizeThemselves(const Schema::ArrayController& controller) {
 
 void publishSanitize(const DriveReply& reply) {
   Schema::PhysicalDrive& drive = reply.drive;
-  drive.Clear(names::ATTR_NAME_SANITIZE_ESTIMATED_TIME);
-  drive.Clear(names::ATTR_NAME_SANITIZE_CRYPTO_SCRAMBLE_ESTIMATED_TIME);
   const std::string& driver = reply.controller.getValueFor(names::ATTR_NAME_DRIVER_NAME);
   if (driver == "archba.sys" || driver == "aacraid") return;
 

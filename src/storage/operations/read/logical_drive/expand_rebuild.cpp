@@ -1,5 +1,6 @@
 // Asks again how far a rebuild or an expansion of a logical drive has come. Only the read of all that there is to say
 // of the drive finds out that there is one.
+#include "storage/common/fresh_answers.hpp"
 #include "storage/operations/read/logical_drive/publishers.hpp"
 
 namespace Operations {
@@ -9,6 +10,7 @@ namespace {
 using namespace names;
 
 OperationReturn read_progress(Schema::LogicalDrive& drive) {
+  const Common::FreshAnswers now;
   OperationReturn result;
   result.Receive(publishProgress(drive, ask<SenseLogicalDriveStatusTrait>(drive, result)));
   return result;
