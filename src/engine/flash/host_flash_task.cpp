@@ -107,7 +107,7 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   });
   const std::string pending = ask_pending_firmware(controller);
   if (flashed) return confirm(controller, before, pending);
-  const bool may_wait = pending.empty() ? taken : compare_versions(pending, before) != 0;
+  const bool may_wait = pending.empty() ? taken.succeeded : compare_versions(pending, before) != 0;
   Outcome outcome = failure(name, taken.succeeded ? flashed : taken);
   if (may_wait) outcome.remark(new_firmware_may_wait);
   return outcome;
