@@ -28,9 +28,9 @@ class PelloxDriveInterface {
   /// Looks for the tool too.
   bool isPelloxFound();
   host::ChildResult call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit);
-  /// What the tool prints, or in words why it failed.
-  std::string ask(const Words& words);
-  /// The number behind the key. 0, and a line in the log, when there is none.
+  /// What the tool prints, or in words why it failed. It is called once more when it doesn't print the key.
+  std::string ask(const Words& words, std::string_view key);
+  /// The number behind the key. 0, and a line in the log, when there is none: then drives may be missed.
   unsigned number(const std::string& answer, const char* key);
 
   ComponentLogger& logger_;

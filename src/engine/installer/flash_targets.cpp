@@ -53,9 +53,12 @@ std::vector<std::string> titles_with_faults(const FlashDevices& devices) {
   std::vector<std::string> titles;
   for (const FlashDeviceBase* device : devices) {
     titles.push_back(device->title());
-    if (const hal::Health health = device->areAllOk(); !health)
+    if (const hal::Health health = device->areAllOk(); !health) {
       titles.back() +=
           "\n   Status" + (health.device == device ? "" : " of " + health.device->title()) + ": " + health.word();
+      if (const std::string why = health.device->getAttr(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT); !why.empty())
+        titles.back() += " (" + why + ")";
+    }
   }
   return titles;
 }
@@ -101,6 +104,31 @@ bool is_silent(const FlashDeviceBase& device) {
   return controller && controller->is_silent();
 }
 
+/// Whoever didn't answer the search is named, whatever else was found.
+void report_gaps(InstallerState& state) {
+  state.gaps = search_gaps::all();
+  std::vector<std::string> titles;
+  for (const SearchGap& gap : state.gaps) titles.push_back(gap.who + (gap.why.empty() ? "" : ": " + gap.why));
+  log_report(*state.run, everywhere,
+             {"These didn't answer all that they were asked", titles, "Not all that hangs on them is found"});
+}
+
+/// The devices that the package can be for, as search_gaps.hpp tells them apart.
+unsigned kinds_in(const ComponentXmlHandler& component) {
+  const auto is_in = [](const std::string& type, std::string_view name) { return name.find(type) != name.npos; };
+  unsigned kinds = component.getFirmwareImageName().empty() ? unseen::only_itself : unseen::direct_drives;
+  for (const Requirement& requirement : getSupportedRequirements(component)) {
+    const std::string type = upper_case(requirement.type);
+    if (type == "SEP")
+      kinds |= unseen::processors;
+    else if (is_in(type, "SAS") || is_in(type, "SATA"))
+      kinds |= unseen::sas_and_sata_drives;
+    else
+      kinds |= is_in(type, "NVME") ? unseen::nvme_drives : unseen::controllers;
+  }
+  return kinds;
+}
+
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
@@ -113,8 +141,8 @@ void filterFlashCandidates(InstallerState& state) {
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
                      unhealthy = both(support.kept, status.dropped);
-  state.silentControllers = unhealthy;
-  std::erase_if(state.silentControllers,
+  state.silentDevices = unhealthy;
+  std::erase_if(state.silentDevices,
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   match(state.dunmar, requirements, run.component.getVersion());
   match(state.pellox, requirements, run.component.getVersion());
@@ -140,6 +168,7 @@ void filterFlashCandidates(InstallerState& state) {
   add_titles(supported.titles, state.pellox.candidateDrives);
   supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
   log_report(run, engineering, supported);
+  report_gaps(state);
   if (!supported.titles.empty() || !state.supportedDevices.empty()) return;
   run.logger.printf(everywhere, "No device was found that this component supports\n");
   FlashDevices unwell;
@@ -157,11 +186,18 @@ bool impose_flash_method(FlashDeviceBase& device) {
   return device.setFlashType(ndu, false) || device.setFlashType(deferred, false);
 }
 
+/// A drive that nobody knows how to flash, for it didn't tell. It isn't unable.
+bool hides_its_abilities(const FlashDeviceBase& device) {
+  return dynamic_cast<const Disk*>(&device) && device.getFlashType() == FlashDeviceBase::FlashType::unknown &&
+         device.getInterface()->commands().leaves_questions_open(device.getID());
+}
+
 void imposeFlashMethodOnCandidates(InstallerState& state) {
   const bool online = SystemInterface::isOnline();
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
+    if (hides_its_abilities(*device)) return state.silentDevices.insert(device).second;
     if (online && !forced)
       state.run->logger.printf(
           logs, "Device %s will not be updated because it does not support deferred or immediate flashing online\n",
@@ -259,7 +295,7 @@ Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](const FlashDeviceBase* device) {
-    if (!is_silent(*device) && !hidesItsVendor(*device)) return false;
+    if (!is_silent(*device) && !hidesItsVendor(*device) && !hides_its_abilities(*device)) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);
@@ -279,6 +315,18 @@ void identifyFlashCandidates(InstallerState& state) {
     state.run->logger.logEvent(ComponentLogger::refused_by_component,
                                static_cast<unsigned>(state.supportedDevices.size() - state.wanted().size()));
   });
+}
+
+Outcome outcome_with_gaps(const InstallerState& state, const Outcome& outcome) {
+  const RunContext& run = *state.run;
+  const int status = outcome->exit_status.number;
+  const bool found_nothing_to_do =
+      status == outcomes::exit_up_to_date.number || status == outcomes::exit_not_attempted.number;
+  const bool took_all = run.options.hasOpt('s') && !run.options.hasOpt('u');
+  if (!found_nothing_to_do || !took_all || run.options.hasOpt("force-ignore-bad-dev-status")) return outcome;
+  const unsigned kinds = kinds_in(run.component);
+  if (std::ranges::none_of(state.gaps, [&](const SearchGap& gap) { return gap.hides & kinds; })) return outcome;
+  return Outcome(outcomes::DevicesUnseen) << outcome.text();
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {

@@ -34,7 +34,7 @@ FlashTargets userSelectFlashTargets(const InstallerState& state) {
 
   FlashTargets targets;
   state.run->logger.logEvent(ComponentLogger::refused_by_component,
-                             static_cast<unsigned>(state.silentControllers.size()));  // they aren't offered
+                             static_cast<unsigned>(state.silentDevices.size()));  // they aren't offered
   if (rows.empty()) return targets;
   constexpr std::size_t page_size = 22;
   const std::vector<std::size_t> chosen =

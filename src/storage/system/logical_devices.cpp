@@ -25,9 +25,10 @@ PropertyTable behind(const std::string& controller, std::uint16_t number) {
 
 }  // namespace
 
-LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller) : controller_(controller) {
+LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience)
+    : controller_(controller) {
   const std::uint8_t opcode = Core::SysMod::getDeviceProtocol(controller) == Protocol::SIS ? 0xC4 : 0xC2;
-  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01)) {
+  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01, patience)) {
     PropertyTable device = behind(controller, entry.number());
     device[DeviceField::volume_id] = Conversion::arrayToString(entry.identifier);
     device[DeviceField::address] = "CISS:" + Conversion::arrayToString(entry.lun);

@@ -6,11 +6,13 @@
 #include <string>
 #include <vector>
 
+#include "storage/system/patience.hpp"
+
 class LogicalDeviceIterator {
  public:
   LogicalDeviceIterator() = default;
   /// Asks the controller. One that doesn't answer has no devices.
-  explicit LogicalDeviceIterator(const std::string& controller);
+  LogicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience);
 
   /// Volumes of other storage, which the controller only passes on, in its order.
   const std::vector<std::string>& external() const { return external_; }

@@ -1,5 +1,6 @@
 #include "storage/operations/read/adapter_drive.hpp"
 
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/questions.hpp"
@@ -7,6 +8,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/core/publisher.hpp"
 #include "storage/operations/marketing_blocks.hpp"
+#include "storage/system/device_handle.hpp"
 
 namespace Operations {
 
@@ -59,8 +61,11 @@ class SasReader {
   explicit SasReader(NonKestroArrayPhysicalDrive& drive) : drive_(drive) {}
 
   bool read() {
-    const auto& inquiry = ask<SCSIIdentify>().result();
-    if (!inquiry) return false;
+    SCSIIdentify question;
+    question.PassThrough(true);
+    question.SetTimeout(DriveQuestions::patience);
+    if (!identify(drive_, question)) return false;
+    const auto& inquiry = question.result();
     const auto capacity = read_capacity();
     const bool is_disk = inquiry->type == 0;
     if (is_disk) publish_identity(*inquiry, capacity.value_or(Capacity()).blockSize == 4096);
@@ -106,6 +111,16 @@ class SasReader {
 };
 
 }  // namespace
+
+bool identify(ConcreteSCSIDevice& device, SCSIIdentify& inquiry) {
+  const auto ending = Core::SysMod::Patience().ask([&] {
+    inquiry(device);
+    return inquiry.ending();
+  });
+  if (ending != Core::SysMod::Ending::answered)
+    search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+  return static_cast<bool>(inquiry.result());
+}
 
 bool readSasDrive(NonKestroArrayPhysicalDrive& drive) { return SasReader(drive).read(); }
 
