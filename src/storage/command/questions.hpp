@@ -18,7 +18,8 @@
 
 class Questions {
  public:
-  /// The command as it ended in this re-enumeration. With 0, for none, it always runs again.
+  /// The command as it ended in this re-enumeration, which sends it once more when it needs the answer. With 0, for
+  /// none, it always runs again.
   template <class Trait>
   const SenseControllerCommand<Trait>& ask(BMICDevice& controller, unsigned run,
                                            const typename Trait::Address& address = {}) {
@@ -32,10 +33,13 @@ class Questions {
         if (question->worthRepeating()) patience.stopWaiting();  // the command did that itself
         return question->ending();
       };
-      if (hiddenWithout<Trait>())
-        patience.ask(send);
-      else
+      constexpr std::optional<unsigned> hidden = hiddenWithout<Trait>();
+      if (!hidden || run == 0)
         patience.askOnce(send);
+      else if (hidden == unseen::only_itself)
+        patience.askAboutPart(send);
+      else
+        patience.ask(send);
       known = {run, std::move(question)};
     }
     return static_cast<const SenseControllerCommand<Trait>&>(*known.question);

@@ -41,10 +41,18 @@ class Patience {
       if (!again) return ending;
     }
   }
-  /// The same without a second time.
+  /// The same about a part of the device. However long that takes, the device itself isn't silent for it.
+  template <class Send>
+  Ending askAboutPart(Send&& send) {
+    const unsigned silences = silences_;
+    const Ending ending = ask(send);
+    silences_ = silences;
+    return ending;
+  }
+  /// For a detail, which isn't worth a second time.
   template <class Send>
   Ending askOnce(Send&& send) {
-    return sendTimed(send);
+    return isOver() ? Ending::out_of_time : send();
   }
 
   /// Whether the device isn't asked any more.
