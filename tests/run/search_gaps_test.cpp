@@ -155,4 +155,80 @@ const Case cases[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Case, Search, testing::ValuesIn(cases));
 
+class SasPackage : public DrivePackage {
+ protected:
+  /// How often the command was sent in the run.
+  auto sent(const Machine& machine, const Match& match) const {
+    return std::ranges::count_if(machine->traffic.log(), match);
+  }
+};
+
+/// Whatever else a device doesn't know hides nothing.
+TEST_F(SasPackage, AlarmsNobodyForWhatDevicesDoNotKnow) {
+  const char* const hosts[] = {"# nothing", "controller\nenclosure\nsas-drive firmware=SA02\nlogical-drive drives=1",
+                               "host-bus-adapter\nexpander\nsas-drive firmware=SA02\nenclosure-processor",
+                               "nvme-drive\nmegaraid-controller\nsas-drive\nmarvell-drive"};
+  for (const char* host : hosts) {
+    const Machine machine{host};
+    const auto is_detail = [](const Passage& passage) {
+      const bool is_inquiry = simulator::scsi(0x12)(passage) && passage.block.at(1) == 0;
+      return !is_inquiry && std::ranges::none_of(questions, [&](const Question& each) { return each.match(passage); });
+    };
+    machine->traffic.answer(is_detail, simulator::Answer::refusal(simulator::invalid_opcode));
+    EXPECT_LT(run({"--silent"}), 4) << output;
+    EXPECT_EQ(output.find(line), output.npos) << output;
+  }
+}
+
+TEST_F(SasPackage, CountsWhatItMissedOnlyWhereItChoseByItself) {
+  const std::string file = folder / "devices.xml";
+  const Machine machine{"controller\nsas-drive firmware=SA02\ncontroller\nsas-drive firmware=SA02"};
+  EXPECT_EQ(run({"--discovery", file}), 3) << output;
+  machine->traffic.disturb(
+      Fault::failed, [](const Passage& passage) { return passage.device == "controller"; }, 100000);
+  const std::pair<std::vector<std::string>, int> calls[] = {{{"--silent"}, 7},
+                                                            {{"--silent", "--force-ignore-bad-dev-status"}, 2},
+                                                            {{"--inventory"}, 3},
+                                                            {{"--discovery"}, 3},
+                                                            {{"--usexml", file}, 6}};
+  for (const auto& [words, status] : calls) {
+    EXPECT_EQ(run(words), status) << output;
+    const std::size_t told = output.find(line);
+    EXPECT_TRUE(told != output.npos) << output;
+  }
+}
+
+/// It says that it numbers thousands of logical drives, and has made 255.
+TEST_F(SasPackage, AsksAgainHowManyLogicalDrivesThereAre) {
+  const Machine machine{"controller\nsas-drive\nlogical-drive drives=1"};
+  machine->traffic.disturb(Fault::nonsense, simulator::bmic(0x11));
+  run({"--inventory"});
+  EXPECT_LT(sent(machine, simulator::bmic(0x50)), 400) << output;
+}
+
+/// What a drive can do is asked again, and one that doesn't tell isn't unable.
+TEST_F(SasPackage, AsksADriveAgainWhatItCanDo) {
+  const auto abilities = [](const Passage& passage) {
+    const bool is_page = simulator::scsi(0x12)(passage) && passage.block.at(1) == 1 && passage.block.at(2) == 0xD0;
+    return passage.device == "sas-drive" && (is_page || simulator::scsi(0x5A)(passage));
+  };
+  for (const auto& [times, status] : {std::pair{1u, 0}, {100000u, 7}}) {
+    const Machine machine{"host-bus-adapter\nsas-drive\nsas-drive"};
+    machine->traffic.disturb(Fault::failed, abilities, times);
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(output.find(" doesn't answer") != output.npos, status == 7) << output;
+  }
+}
+
+TEST(SearchGaps, NameNodesThatMayNotBeOpened) {
+  search_gaps::forget();
+  search_gaps::add_unopened("/dev/mpt2ctl:0", ENOENT, unseen::drives);
+  search_gaps::add_unopened("/dev/mpt2ctl:1", EACCES, unseen::drives);
+  const auto gaps = search_gaps::all();
+  ASSERT_EQ(gaps.size(), 1);
+  EXPECT_EQ(gaps[0].who + ": " + gaps[0].why,
+            "/dev/mpt2ctl:1: it can't be opened: Permission denied. This package needs root");
+  search_gaps::forget();
+}
+
 }  // namespace

@@ -56,6 +56,16 @@ void publish_capacity(Core::AttributeSource& drive, const Capacity& capacity) {
   drive.Publish(ATTR_NAME_MARKETING_BLOCKS, marketingBlocksFor(drive));
 }
 
+/// Without the answer the device isn't found, or not as what it is.
+void ask_for_presence(ConcreteSCSIDevice& device, ScsiCommand& question) {
+  const auto ending = Core::SysMod::Patience().ask([&] {
+    question(device);
+    return question.ending();
+  });
+  if (ending != Core::SysMod::Ending::answered)
+    search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+}
+
 class SasReader {
  public:
   explicit SasReader(NonKestroArrayPhysicalDrive& drive) : drive_(drive) {}
@@ -80,7 +90,11 @@ class SasReader {
   }
 
   void publish_identity(const StandardInquiry& inquiry, bool has_large_blocks) {
-    const auto pages = ask<SupportedVPDPages>().pages();
+    SupportedVPDPages supported;  // they tell a SATA drive from others
+    supported.PassThrough(true);
+    supported.SetTimeout(DriveQuestions::patience);
+    ask_for_presence(drive_, supported);
+    const auto pages = supported.pages();
     drive_.Publish(ATTR_NAME_DRIVE_MODEL,
                    trimmed(std::string(field_text(inquiry.vendor)).append(field_text(inquiry.product))));
     drive_.Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.revision)));
@@ -113,12 +127,7 @@ class SasReader {
 }  // namespace
 
 bool identify(ConcreteSCSIDevice& device, SCSIIdentify& inquiry) {
-  const auto ending = Core::SysMod::Patience().ask([&] {
-    inquiry(device);
-    return inquiry.ending();
-  });
-  if (ending != Core::SysMod::Ending::answered)
-    search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+  ask_for_presence(device, inquiry);
   return static_cast<bool>(inquiry.result());
 }
 

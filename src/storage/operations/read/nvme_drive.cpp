@@ -11,6 +11,7 @@
 #include "storage/operations/read/drive/wear.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/nvme_management.hpp"
+#include "storage/system/patience.hpp"
 
 namespace Operations {
 
@@ -66,7 +67,11 @@ void publish_health(NonKestroArrayPhysicalDrive& drive, host::ManagementSession&
                          .dword10 = (dwords - 1) << 16 | health_information,
                          .fromDevice = 1,
                          .timeout = 2'000'000};
-  if (Nvme_AdminPassthru(session, block, driver_record(log).bytes) != 0) {
+  using Core::SysMod::Ending;
+  const Ending ending = Core::SysMod::Patience(std::chrono::seconds(2)).ask([&] {
+    return Nvme_AdminPassthru(session, block, driver_record(log).bytes) == 0 ? Ending::answered : Ending::failed;
+  });
+  if (ending != Ending::answered) {
     drive.Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_UNKNOWN);
     return;
   }
