@@ -4,7 +4,6 @@
 #include <string>
 
 #include "base/driver_record.hpp"
-#include "base/search_gaps.hpp"
 
 namespace megaraid {
 namespace {
@@ -24,15 +23,12 @@ int invoke(host::ManagementSession& session, MegaraidCallback callback, const ho
   return session.invoke(static_cast<std::uint64_t>(callback), {record});
 }
 
-/// Asks a driver what the search for controllers can't do without, once more when it fails. Returns 0 or why not:
+/// Asks a driver what the search for controllers can't do without, and once more when it fails. Returns 0 or why not:
 /// ENODEV stands for no such controller.
 template <class Send>
 int ask(Send&& send) {
-  int error = send();
-  if (error != 0 && error != ENODEV) error = send();
-  if (error != 0 && error != ENODEV)
-    search_gaps::add(std::string(host::this_thread.device), unseen::direct_drives);  // whom the caller says it asks
-  return error;
+  const int error = send();
+  return error == 0 || error == ENODEV ? error : send();
 }
 
 }  // namespace
