@@ -5,6 +5,7 @@
 #include "simulator/marvell_tool.hpp"
 #include "simulator/nvme_driver.hpp"
 #include "tests/run/drive_package.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 
@@ -195,6 +196,19 @@ TEST_F(SasPackage, CountsWhatItMissedOnlyWhereItChoseByItself) {
     EXPECT_EQ(run(words), status) << output;
     const std::size_t told = output.find(line);
     EXPECT_TRUE(told != output.npos) << output;
+  }
+}
+
+/// Then it isn't asked for its drives.
+TEST_F(SasPackage, MissesTheDrivesOfAControllerThatActivatesFirmware) {
+  for (const std::uint8_t status : std::initializer_list<std::uint8_t>{0x01, 0x42, 0xFF}) {
+    const Machine machine{"controller\nsas-drive firmware=SA02"};
+    auto& controller = machine->device<simulator::KestroArray>("controller");
+    told::add<payload::SENSE_FEATURE_PAGE_E_COMMAND_SUB_PAGE_6_OFA>(controller, {.bOFASupport = 3});
+    controller.tells<payload::OFA_INITIATE_STATUS_DATA>(told::activation, 3).bCurrentStatus = status;
+    const bool is_active = status != 0xFF;
+    EXPECT_EQ(run({"--silent"}), is_active ? 7 : 2) << output;
+    EXPECT_EQ(output.find(line) != output.npos, is_active) << output;
   }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/installer/flash_targets.hpp"
 
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 #include <string>
 #include <vector>
@@ -113,6 +114,16 @@ void report_gaps(InstallerState& state) {
              {"These didn't answer all that they were asked", titles, "Not all that hangs on them is found"});
 }
 
+/// By its PCI address, which is a part of the words.
+bool is_in_gaps(const InstallerState& state, const Ctrl& controller) {
+  const auto number = [&](std::string_view part) { return leading_number<unsigned>(controller.getAttr(part)); };
+  char address[32];
+  std::snprintf(address, sizeof address, "%04x:%02x:%02x.%x", number(names::ATTR_NAME_PCI_DOMAIN),
+                number(names::ATTR_NAME_PCI_BUS), number(names::ATTR_NAME_PCI_DEVICE),
+                number(names::ATTR_NAME_PCI_FUNCTION));
+  return std::ranges::any_of(state.gaps, [&](const SearchGap& gap) { return gap.who.ends_with(address); });
+}
+
 /// The devices that the package can be for, as search_gaps.hpp tells them apart.
 unsigned kinds_in(const ComponentXmlHandler& component) {
   const auto is_in = [](const std::string& type, std::string_view name) { return name.find(type) != name.npos; };
@@ -173,7 +184,8 @@ void filterFlashCandidates(InstallerState& state) {
   run.logger.printf(everywhere, "No device was found that this component supports\n");
   FlashDevices unwell;
   for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
-    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
+    if (auto* const controller = dynamic_cast<Ctrl*>(adapter);
+        controller && !controller->isOk() && !is_in_gaps(state, *controller))
       unwell.insert(controller);
   log_report(run, everywhere,
              {"But these controllers aren't well", titles_with_faults(unwell), "Not all that hangs on them is found"});
@@ -326,7 +338,9 @@ Outcome outcome_with_gaps(const InstallerState& state, const Outcome& outcome) {
   if (!found_nothing_to_do || !took_all || run.options.hasOpt("force-ignore-bad-dev-status")) return outcome;
   const unsigned kinds = kinds_in(run.component);
   if (std::ranges::none_of(state.gaps, [&](const SearchGap& gap) { return gap.hides & kinds; })) return outcome;
-  return Outcome(outcomes::DevicesUnseen) << outcome.text();
+  Outcome unseen = outcomes::DevicesUnseen;
+  if (!outcome.text().empty()) unseen.remark(outcome.text());
+  return unseen;
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
