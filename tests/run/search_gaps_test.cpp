@@ -113,10 +113,11 @@ TEST_P(Search, MissesNoDeviceInSilence) {
     for (const Question& question : questions)
       if (question.match(passage)) asked.emplace(Command(passage), &question);
   EXPECT_GT(asked.size(), 1);
-  for (const auto& [command, question] : asked) {
+  constexpr Fault faults[] = {Fault::failed, Fault::refused, Fault::not_ready, Fault::busy};
+  for (std::size_t number = 0; const auto& [command, question] : asked) {
     SCOPED_TRACE(question->name + (" of " + command.device) + testing::PrintToString(command.beginning));
     const Machine machine{GetParam().host};
-    machine->traffic.disturb(Fault::failed, command);
+    machine->traffic.disturb(faults[number++ % std::size(faults)], command);  // each way comes about with some question
     EXPECT_EQ(run({"--silent"}), flashed) << output;
     EXPECT_EQ(firmware(machine), result) << output;
     EXPECT_FALSE(tells()) << output;

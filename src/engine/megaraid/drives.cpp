@@ -1,6 +1,7 @@
 #include "engine/megaraid/drives.hpp"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 
 #include "base/search_gaps.hpp"
@@ -176,12 +177,15 @@ class Search {
   Status ask(const std::function<Status()>& send, const std::string& who, unsigned hides) {
     constexpr Status unknown_command = 1, no_such_drive = 12;  // the firmware's words
     constexpr Status answers[] = {done, unknown_command, no_such_drive, no_controller, not_supported};
+    constexpr std::chrono::seconds patience(15);
     Status status = unfinished;
     for (int attempt = 0; attempt < 2 && silences_ < 2; ++attempt) {
+      const auto start = std::chrono::steady_clock::now();
       status = send();
       if (std::ranges::count(answers, status) != 0) return status;
-      silences_ += status == unfinished;
-      if (status == unfinished) break;
+      if (std::chrono::steady_clock::now() - start < patience) continue;
+      ++silences_;
+      break;
     }
     search_gaps::add(who, hides);
     return status;
