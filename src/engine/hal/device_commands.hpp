@@ -50,6 +50,10 @@ class DeviceCommands {
 
   virtual ~DeviceCommands() = default;
 
+  /// Whether the device didn't answer one of the questions below, though it was asked again. That it doesn't know one
+  /// is an answer.
+  virtual bool leaves_questions_open(const std::string& /*id*/) { return false; }
+
   virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes
   virtual std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) = 0;
   virtual std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) = 0;

@@ -1,6 +1,7 @@
 #include "engine/installer/flash_targets.hpp"
 
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 #include <string>
 #include <vector>
@@ -53,7 +54,9 @@ std::vector<std::string> titles_of(const FlashDevices& devices) {
 std::string fault_of(const FlashDeviceBase& device) {
   const hal::Health health = device.areAllOk();
   if (health) return {};
-  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word();
+  const std::string why = health.device->getAttr(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
+  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word() +
+         (why.empty() ? "" : " (" + why + ")");
 }
 std::string fault_of(const DirectDrive& drive) {
   const std::string fault = drive.fault();
@@ -131,10 +134,47 @@ bool is_silent(const FlashDeviceBase& device) {
   return controller && controller->is_silent();
 }
 
-void report_unwell_controllers(RunContext& run) {
+/// Whoever didn't answer the search is named, whatever else was found.
+void report_gaps(InstallerState& state) {
+  state.gaps = search_gaps::all();
+  std::vector<std::string> titles;
+  for (const SearchGap& gap : state.gaps) titles.push_back(gap.who + (gap.why.empty() ? "" : ": " + gap.why));
+  log_report(*state.run, everywhere,
+             {"These didn't answer all that they were asked", titles, "Not all that hangs on them is found"});
+}
+
+/// By its PCI address, which is a part of the words.
+bool is_in_gaps(const InstallerState& state, const Ctrl& controller) {
+  const auto number = [&](std::string_view part) { return leading_number<unsigned>(controller.getAttr(part)); };
+  char address[32];
+  std::snprintf(address, sizeof address, "%04x:%02x:%02x.%x", number(names::ATTR_NAME_PCI_DOMAIN),
+                number(names::ATTR_NAME_PCI_BUS), number(names::ATTR_NAME_PCI_DEVICE),
+                number(names::ATTR_NAME_PCI_FUNCTION));
+  return std::ranges::any_of(state.gaps, [&](const SearchGap& gap) { return gap.who.ends_with(address); });
+}
+
+/// The devices that the package can be for, as search_gaps.hpp tells them apart.
+unsigned kinds_in(const ComponentXmlHandler& component) {
+  const auto is_in = [](const std::string& type, std::string_view name) { return name.find(type) != name.npos; };
+  unsigned kinds = component.getFirmwareImageName().empty() ? unseen::only_itself : unseen::direct_drives;
+  for (const Requirement& requirement : getSupportedRequirements(component)) {
+    const std::string type = upper_case(requirement.type);
+    if (type == "SEP")
+      kinds |= unseen::processors;
+    else if (is_in(type, "SAS") || is_in(type, "SATA"))
+      kinds |= unseen::sas_and_sata_drives;
+    else
+      kinds |= is_in(type, "NVME") ? unseen::nvme_drives : unseen::controllers;
+  }
+  return kinds;
+}
+
+void report_unwell_controllers(const InstallerState& state) {
+  RunContext& run = *state.run;
   Report unwell{.header = "But these controllers aren't well", .reason = "Not all that hangs on them is found"};
   for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
-    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
+    if (auto* const controller = dynamic_cast<Ctrl*>(adapter);
+        controller && !controller->isOk() && !is_in_gaps(state, *controller))
       unwell.titles.push_back(controller->title() + "\n   " + fault_of(*controller));
   log_report(run, everywhere, unwell);
 }
@@ -184,16 +224,17 @@ void report_unsupported(const InstallerState& state, const DeviceFilter& support
   log_report(*state.run, engineering, unsupported);
 }
 
-void report_supported(const InstallerState& state) {
+void report_supported(InstallerState& state) {
   RunContext& run = *state.run;
   Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
   add_titles(supported.titles, state.dunmar.candidateDrives);
   add_titles(supported.titles, state.pellox.candidateDrives);
   supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
   log_report(run, engineering, supported);
+  report_gaps(state);
   if (!supported.titles.empty() || !state.supportedDevices.empty() || !state.refused.empty()) return;
   run.logger.printf(everywhere, "No device was found that this component supports\n");
-  report_unwell_controllers(run);
+  report_unwell_controllers(state);
 }
 
 void filterFlashCandidates(InstallerState& state) {
@@ -206,8 +247,8 @@ void filterFlashCandidates(InstallerState& state) {
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
                      unhealthy = both(support.kept, status.dropped);
-  state.silentControllers = unhealthy;
-  std::erase_if(state.silentControllers,
+  state.silentDevices = unhealthy;
+  std::erase_if(state.silentDevices,
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   Refusals refusals{{restriction.rule}, {spec.rule}, {status.rule, everywhere}};
   for (const FlashDeviceBase* device : restricted) refusals.restricted.add(state, device->getID(), device->title());
@@ -224,7 +265,7 @@ void filterFlashCandidates(InstallerState& state) {
   take(state.pellox);
   const DeviceFilter rewrite = RewriteFilter(run);
   const auto left_behind = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
-    return !state.silentControllers.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
+    return !state.silentDevices.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
   });
   if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
 
@@ -245,11 +286,18 @@ bool impose_flash_method(FlashDeviceBase& device) {
   return device.setFlashType(ndu, false) || device.setFlashType(deferred, false);
 }
 
+/// A drive that nobody knows how to flash, for it didn't tell. It isn't unable.
+bool hides_its_abilities(const FlashDeviceBase& device) {
+  return dynamic_cast<const Disk*>(&device) && device.getFlashType() == FlashDeviceBase::FlashType::unknown &&
+         device.getInterface()->commands().leaves_questions_open(device.getID());
+}
+
 void imposeFlashMethodOnCandidates(InstallerState& state) {
   const bool online = SystemInterface::isOnline();
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
+    if (hides_its_abilities(*device)) return state.silentDevices.insert(device).second;
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
     if (online && !forced)
       state.run->logger.printf(
@@ -361,7 +409,7 @@ Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](const FlashDeviceBase* device) {
-    if (!is_silent(*device) && !hidesItsVendor(*device)) return false;
+    if (!is_silent(*device) && !hidesItsVendor(*device) && !hides_its_abilities(*device)) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);
@@ -381,6 +429,20 @@ void identifyFlashCandidates(InstallerState& state) {
     state.run->logger.logEvent(ComponentLogger::refused_by_component,
                                static_cast<unsigned>(state.supportedDevices.size() - state.wanted().size()));
   });
+}
+
+Outcome outcome_with_gaps(const InstallerState& state, const Outcome& outcome) {
+  const RunContext& run = *state.run;
+  const int status = outcome->exit_status.number;
+  const bool found_nothing_to_do =
+      status == outcomes::exit_up_to_date.number || status == outcomes::exit_not_attempted.number;
+  const bool took_all = run.options.hasOpt('s') && !run.options.hasOpt('u');
+  if (!found_nothing_to_do || !took_all || run.options.hasOpt("force-ignore-bad-dev-status")) return outcome;
+  const unsigned kinds = kinds_in(run.component);
+  if (std::ranges::none_of(state.gaps, [&](const SearchGap& gap) { return gap.hides & kinds; })) return outcome;
+  Outcome unseen = outcomes::DevicesUnseen;
+  if (!outcome.text().empty()) unseen.remark(outcome.text());
+  return unseen;
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {

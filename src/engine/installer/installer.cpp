@@ -215,7 +215,7 @@ Outcome Installer::install() {
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   flash_watched(targets.dunmar);
-  return flashTargets(targets.devices);
+  return outcome_with_gaps(state_, flashTargets(targets.devices));
 }
 
 void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
