@@ -12,7 +12,4 @@ void identifyFlashCandidates(InstallerState& state);
 /// to.
 Outcome filterFlashTargets(RunContext& run, hal::FlashDevices& targets);
 
-/// How a run ends that came to this: without a device that the search for devices may have missed, none is up to date.
-Outcome outcome_with_gaps(const InstallerState& state, const Outcome& outcome);
-
 }  // namespace KestroComponent

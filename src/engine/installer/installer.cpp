@@ -17,6 +17,7 @@
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
 #include "engine/installer/tool_error.hpp"
+#include "engine/installer/unseen_devices.hpp"
 #include "engine/megaraid/drives.hpp"
 
 namespace KestroComponent {
