@@ -54,6 +54,13 @@ void log_health_failure(const Controller& controller, Status status, ComponentLo
                 controller.id);
 }
 
+/// Whether a controller has answered a question: also that it has nothing of the kind, or doesn't know the question.
+bool is_answer(Status status) {
+  constexpr Status unknown_command = 1, wrong_parameter = 3, no_such_drive = 12;  // the firmware's words
+  constexpr Status answers[] = {done, unknown_command, wrong_parameter, no_such_drive, no_controller, not_supported};
+  return std::ranges::count(answers, status) != 0;
+}
+
 /// What a controller tells of its logical drives.
 struct LogicalDrives {
   bool are_optimal = true;
@@ -69,7 +76,7 @@ std::optional<LogicalDrives> read_logical_drives(const Controller& controller, C
   Megaraid_LogicalDriveList list;
   if (const Status status = ask(controller, MegaraidCommand::logical_drive_list, list)) {
     logger.printf(engineering, "GetLDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
-    return failed(status);
+    if (!is_answer(status)) return failed(status);
   }
   LogicalDrives all;
   for (const auto& entry : entries_of(list)) {
@@ -225,14 +232,12 @@ class Search {
     return ask([&] { return megaraid::ask(controller_, question, reply, word); }, who, hides);
   }
   Status ask(const std::function<Status()>& send, const std::string& who, unsigned hides) {
-    constexpr Status unknown_command = 1, no_such_drive = 12;  // the firmware's words
-    constexpr Status answers[] = {done, unknown_command, no_such_drive, no_controller, not_supported};
     constexpr std::chrono::seconds patience(15);
     Status status = unfinished;
     for (int attempt = 0; attempt < 2 && silences_ < 2; ++attempt) {
       const auto start = std::chrono::steady_clock::now();
       status = send();
-      if (std::ranges::count(answers, status) != 0) return status;
+      if (is_answer(status)) return status;
       if (std::chrono::steady_clock::now() - start < patience) continue;
       ++silences_;
       break;
