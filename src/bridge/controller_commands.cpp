@@ -121,7 +121,8 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_SenseDeferredUpdateS
   const auto target = drive(id);
   if (!target) return std::nullopt;
   SensePhysicalDriveCommand<SenseDeferredUpdateStatusTrait> command(target->number);
-  if (!send(*target->controller, command, "Sense Deferred Update Status " + target->name + ")")) return std::nullopt;
+  if (!send(*target->controller, command, "Sense Deferred Update Status " + target->name + ")"))
+    return command.isAnswered() ? std::optional(Bytes()) : std::nullopt;
   Bytes reply = payload_of(command.result());
   log_table(reply);
   return reply;

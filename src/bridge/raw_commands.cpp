@@ -27,6 +27,21 @@ std::string with_hex(std::string_view text, int number) {
   return std::string(text) + Extensions::Number::toHex(number, true);
 }
 
+constexpr std::uint8_t ata_error = 0x01, ata_aborted = 0x04, ata_data_request = 0x08;
+
+/// Whether sense data in descriptor format has the registers of an ATA drive: its error at 11 and its status at 21.
+bool has_registers(std::span<const std::uint8_t> sense) {
+  constexpr std::uint8_t ata_return = 0x09;
+  return sense[7] >= 14 && sense[8] == ata_return && sense[9] >= 12;
+}
+
+/// Whether the device doesn't know the command, or has nothing of the kind.
+bool tells_unknown(std::span<const std::uint8_t> sense) {
+  const SenseData told = SenseData::parse(sense);
+  return Core::SysMod::ending_of(0, 0, 0, told) == Core::SysMod::Ending::answered ||
+         (has_registers(sense) && sense[11] & ata_aborted);
+}
+
 /// A command of the engine as the storage library takes it. One that fails is sent a second time, unless the device
 /// doesn't know it.
 class EngineCommand : public ScsiCommand {
@@ -34,7 +49,9 @@ class EngineCommand : public ScsiCommand {
   EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
 
  protected:
-  bool sendCommand(SCSIDevice& device) override { return send_once(device) || (!rejected() && send_once(device)); }
+  bool sendCommand(SCSIDevice& device) override {
+    return send_once(device) || (!tells_unknown(Request().sense) && send_once(device));
+  }
 
  private:
   bool send_once(SCSIDevice& device) {
@@ -43,24 +60,9 @@ class EngineCommand : public ScsiCommand {
     return device.sendSCSICommand(*this) && Request().good();
   }
 
-  bool rejected() const {
-    constexpr std::uint8_t illegal_request = 5, invalid_opcode = 0x20, invalid_field = 0x24;
-    const SenseData sense = SenseData::parse(Request().sense);
-    return sense.key == illegal_request && (sense.asc == invalid_opcode || sense.asc == invalid_field) &&
-           sense.ascq == 0;
-  }
-
   const CDB& block_;
   const std::span<std::uint8_t> data_;
 };
-
-constexpr std::uint8_t ata_error = 0x01, ata_data_request = 0x08;  // in the status register
-
-/// Whether sense data in descriptor format has the registers of an ATA drive: its error at 11 and its status at 21.
-bool has_registers(std::span<const std::uint8_t> sense) {
-  constexpr std::uint8_t ata_return = 0x09;
-  return sense[7] >= 14 && sense[8] == ata_return && sense[9] >= 12;
-}
 
 /// Whether the sense data that came with a good status is an ATA drive's way to say that all went well.
 bool tells_of_success(std::span<const std::uint8_t> sense) {
@@ -137,12 +139,14 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
     const auto result = perform(
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
+    is_answered_ = command.isAnswered();
     return result && judge(*result, command, description);
   }
   std::array<std::uint8_t, 32> sense{};
   SCSIRequest request = SCSIRequestSupport::build(block, data, sense);
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
+  is_answered_ = tells_unknown(sense);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
              succeeded = performed && (sense[0] == 0 || tells_of_success(sense));
@@ -183,10 +187,19 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
                                                                std::size_t size, const std::string& description) {
   const Lock lock(*this);
   const Device device = findDevice(id);
-  Bytes data(size);
-  if (!device || !send(*device, road_to(device, Road::read), block, data, description)) return std::nullopt;
-  log_table(data);
-  return data;
+  if (!device) return std::nullopt;
+  const Road road = road_to(device, Road::read);
+  const int attempts = road == Road::request ? 2 : 1;  // on the other roads a command repeats itself
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    Bytes data(size);
+    if (send(*device, road, block, data, description)) {
+      log_table(data);
+      return data;
+    }
+    if (is_answered_) return std::nullopt;
+  }
+  left_open_.insert(id);
+  return std::nullopt;
 }
 
 ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,

@@ -126,7 +126,9 @@ void StorageApiVantle::reenumerate(const std::string& id) {
   if (!device) throw FailedInitializeLibraryException();
   log_failures(device->Reenumerate());
   read_what_others_ask(*device);
+  left_open_.erase(id);
   if (device != root_) return;
+  left_open_.clear();
   // An adapter of no known kind that can't tell its identifiers has no drives that could be flashed.
   for (const Device& adapter : root_->children()) {
     const std::string board = attribute(*adapter, names::ATTR_NAME_SUBSYSTEM_ID);

@@ -100,7 +100,7 @@ TEST(Controller, IsReadAgainByItself) {
   found.storage->refresh(found.controller);
   EXPECT_EQ(found.storage->getAttribute(found.controller, firmware), "5.10");
 
-  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x11));
+  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x11), 2);
   found.storage->refresh(found.controller);
   EXPECT_TRUE(found.log.has(found.controller + ": OPERATION_READ_ARRAY_CONTROLLER_INFO ended with ATTR_VALUE_STATUS_"))
       << found.log.text;

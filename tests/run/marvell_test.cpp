@@ -68,6 +68,14 @@ TEST_F(MarvellPackage, AlarmsNobodyWhereThereIsNoSuchController) {
   for (const std::string& text : {output, log("Component")}) EXPECT_EQ(text.find("mnv_cli"), std::string::npos) << text;
 }
 
+/// Such as one whose interpreter is missing.
+TEST_F(MarvellPackage, SaysWhyItsToolCannotBeRun) {
+  std::ofstream(folder / "mnv_cli") << "#!/missing\n";
+  const Machine machine{};
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find("mnv_cli: It can't be run: No such file or directory\n"), std::string::npos) << output;
+}
+
 TEST_F(MarvellPackage, LeavesAFlashAloneThatTakesTooLong) {
   const Machine machine{"marvell-drive", "marvell-drive"};
   machine->traffic.disturb(Fault::timed_out, tool_call("flash -o pd -i 1 -f"));

@@ -218,4 +218,20 @@ INSTANTIATE_TEST_SUITE_P(Way, MegaraidFaults,
                                           testing::Values(Fault::refused, Fault::timed_out, Fault::failed, Fault::busy,
                                                           Fault::cut_short, Fault::nonsense, Fault::ignored)));
 
+TEST_F(MegaraidPackage, GoesOnBehindAControllerOrDriveThatDoesNotAnswer) {
+  const Way& way = ways[0];
+  put_image_for(way);
+  const Machine machine{"megaraid-controller\nsas-drive model=MR900 firmware=MR01", way.host()};
+  const auto on_first = [](const simulator::Match& question) {
+    return [=](const Passage& passage) { return passage.device == "megaraid-controller" && question(passage); };
+  };
+  machine->traffic.disturb(Fault::failed, on_first(simulator::megaraid(MegaraidCommand::drive_info)), 2);
+  EXPECT_EQ(run({"--inventory"}), 3) << output;
+  EXPECT_NE(output.find("| UNKNOWN "), output.npos) << output;
+  machine->traffic.disturb(Fault::failed, on_first(simulator::megaraid(MegaraidCommand::controller_info)), 1000);
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02");
+  EXPECT_NE(output.find(" * the MegaRAID controller "), output.npos) << output;
+}
+
 }  // namespace

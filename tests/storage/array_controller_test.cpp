@@ -53,7 +53,7 @@ TEST(ArrayController, IsDiscoveredAndRead) {
 
 TEST(ArrayController, ThatDoesNotAnswerIsAFailedOne) {
   const Machine machine{"controller firmware=5.00"};
-  machine->traffic.disturb(Fault::refused, simulator::bmic(0x11));
+  machine->traffic.disturb(Fault::refused, simulator::bmic(0x11), 2);
   const auto root = discovered();
   ASSERT_EQ(root->children().size(), 1);
   EXPECT_EQ(root->children().front()->type(), names::ATTR_VALUE_TYPE_FAILED_ARRAY_CONTROLLER);

@@ -34,8 +34,9 @@ bool DunmarDrive::is_in_array() const {
 }
 
 std::string DunmarDrive::fault() const {
-  // A flash would bring one online that is offline for a reason.
-  if (state == names::ATTR_VALUE_STATE_FAILED || state == names::ATTR_VALUE_STATE_OFFLINE) return state;
+  // The flash of an NVMe drive would bring it online, and it can be offline for a reason.
+  const bool is_nvme = interface_type == names::ATTR_VALUE_INTERFACE_NVME;
+  if (state == names::ATTR_VALUE_STATE_FAILED || (is_nvme && state == names::ATTR_VALUE_STATE_OFFLINE)) return state;
   return is_in_array() && !controller.has_healthy_arrays ? "part of an array while not all of them are optimal" : "";
 }
 

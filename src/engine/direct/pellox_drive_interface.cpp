@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -22,6 +23,7 @@ constexpr int logs = summary | engineering;
 
 constexpr const char* in_current_folder = "./mnv_cli";
 constexpr std::chrono::minutes query_limit(1), flash_limit(30);
+constexpr const char* all_drives = "Total # of PD:";
 constexpr unsigned most_drives = 32;  ///< several times what such controllers have room for
 
 std::string in_words(const ChildResult& result) {
@@ -67,13 +69,16 @@ std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
     logger_.printf(engineering, " QNV Durvix Boot Controller not found\n");
     return drives;
   }
-  const PelloxController controller(ask({"info", "-o", "hba"}));
+  const PelloxController controller(ask({"info", "-o", "hba"}, "Slot ID:"));
   logger_.printf(engineering, "%s, firmware %s, in slot %s\n", controller.name.c_str(), controller.firmware.c_str(),
                  controller.slot.c_str());
   // The tool counts the drives of all controllers together.
-  const unsigned last = std::min(number(ask({"info", "-o", "pd"}), "Total # of PD:"), most_drives);
+  const unsigned last = std::min(number(ask({"info", "-o", "pd"}, all_drives), all_drives), most_drives);
   for (unsigned i = 1; i <= last && !hangs_; ++i) {
-    if (const auto drive = read(std::to_string(i))) drives.push_back(*drive);
+    if (const auto drive = read(std::to_string(i)))
+      drives.push_back(*drive);
+    else
+      search_gaps::add("drive " + std::to_string(i) + " of the boot controller", unseen::only_itself);
   }
   logger_.printf(engineering, "%s", printPelloxTree(drives).c_str());
   return drives;
@@ -91,8 +96,11 @@ bool PelloxDriveInterface::isPelloxFound() {
     }
     tool_ = place;
     const ChildResult result = call({"adapter", "--list"}, query_limit, host::AtLimit::killed);
-    if (result.end == End::not_started && result.number == ENOENT) continue;
-    const std::string answer = answer_in(result);
+    // A tool that is there and isn't found lacks the program that it is written for.
+    std::error_code error;
+    if (result.end == End::not_started && result.number == ENOENT && !std::filesystem::exists(place, error)) continue;
+    std::string answer = answer_in(result);
+    if (answer.find("NVMe Controller") == answer.npos) answer = ask({"adapter", "--list"}, "NVMe Controller");
     return answer.find("No NVMe Controller is found") == answer.npos &&
            number(answer, "Total number of NVMe Controllers:") != 0;
   }
@@ -101,8 +109,8 @@ bool PelloxDriveInterface::isPelloxFound() {
 }
 
 std::optional<PelloxDrive> PelloxDriveInterface::read(const std::string& number) {
-  const std::string slots = ask({"flash", "-o", "pd", "-i", number, "-q", "firmware"}),
-                    answer = ask({"info", "-o", "pd", "-i", number});
+  const std::string slots = ask({"flash", "-o", "pd", "-i", number, "-q", "firmware"}, "Active Slot:"),
+                    answer = ask({"info", "-o", "pd", "-i", number}, "Firmware version:");
   const PelloxDrive drive(answer, slots);
   if (!drive.id.empty() && !drive.model.empty() && !drive.firmware.empty()) return drive;
   logger_.printf(logs, "Drive %s of the boot controller is left out. All that %s tells of it is this:\n%s\n",
@@ -141,9 +149,12 @@ ChildResult PelloxDriveInterface::call(Words words, std::chrono::milliseconds ti
   return result;
 }
 
-std::string PelloxDriveInterface::ask(const Words& words) {
+std::string PelloxDriveInterface::ask(const Words& words, std::string_view key) {
   if (hangs_) return "Nothing: it hangs, and isn't called again.";
-  return answer_in(call(words, query_limit, host::AtLimit::killed));
+  std::string answer;
+  for (int attempt = 0; attempt < 2 && !hangs_ && answer.find(key) == answer.npos; ++attempt)
+    answer = answer_in(call(words, query_limit, host::AtLimit::killed));
+  return answer;
 }
 
 unsigned PelloxDriveInterface::number(const std::string& answer, const char* key) {
@@ -151,5 +162,7 @@ unsigned PelloxDriveInterface::number(const std::string& answer, const char* key
   if (!value.empty() && value[0] >= '0' && value[0] <= '9') return leading_number<unsigned>(value);
   logger_.printf(logs, "%s was asked for the \"%s\" and didn't tell:\n%s\n", tool_.c_str(), key,
                  excerpt(answer).c_str());
+  const std::string line = answer.substr(0, answer.find('\n'));
+  search_gaps::add(tool_, unseen::direct_drives, excerpt(line.substr(0, 100)));
   return 0;
 }

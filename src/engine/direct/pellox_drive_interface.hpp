@@ -34,9 +34,9 @@ class PelloxDriveInterface {
   host::ChildResult call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit);
   /// The drive that the controller's tool gives that number. Nothing, and a line in the log, when it doesn't tell.
   std::optional<PelloxDrive> read(const std::string& number);
-  /// What the tool prints, or in words why it failed.
-  std::string ask(const Words& words);
-  /// The number behind the key. 0, and a line in the log, when there is none.
+  /// What the tool prints, or in words why it failed. It is called once more when it doesn't print the key.
+  std::string ask(const Words& words, std::string_view key);
+  /// The number behind the key. 0, and a line in the log, when there is none: then drives may be missed.
   unsigned number(const std::string& answer, const char* key);
 
   ComponentLogger& logger_;

@@ -60,6 +60,10 @@ class DeviceCommands {
 
   virtual ~DeviceCommands() = default;
 
+  /// Whether the device didn't answer one of the questions below, though it was asked again. That it doesn't know one
+  /// is an answer.
+  virtual bool leaves_questions_open(const std::string& /*id*/) { return false; }
+
   virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes
   virtual std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) = 0;
   virtual std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) = 0;
@@ -92,6 +96,7 @@ class DeviceCommands {
   virtual bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) = 0;
   virtual std::optional<Bytes> BMIC_ReadDeferredUpdate(const std::string& id) = 0;
   virtual bool BMIC_SetDeferredUpdateStatus(const std::string& id, std::uint32_t status) = 0;
+  /// Empty from a controller that knows nothing of the kind.
   virtual std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) = 0;
   virtual bool BMIC_PauseBackgroundActivity(const std::string& id) = 0;
   virtual bool BMIC_ResumeBackgroundActivity(const std::string& id) = 0;

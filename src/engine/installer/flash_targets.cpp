@@ -8,7 +8,9 @@
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
 #include "engine/installer/direct_flash.hpp"
+#include "engine/installer/report.hpp"
 #include "engine/installer/tool_error.hpp"
+#include "engine/installer/unseen_devices.hpp"
 #include "engine/megaraid/drives.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
@@ -27,19 +29,6 @@ constexpr int engineering = ComponentLogger::engineering;
 constexpr int logs = summary | engineering;
 constexpr int everywhere = logs | ComponentLogger::terminal;
 
-struct Report {
-  std::string header;
-  std::vector<std::string> titles = {};
-  std::string reason;
-};
-
-void log_report(RunContext& run, int outputs, const Report& report) {
-  if (report.titles.empty()) return;
-  std::string text = report.header + "\n";
-  for (const std::string& title : report.titles) text += " * " + title + "\n";
-  run.logger.printf(outputs, "%s\nReason:\n%s\n\n", text.c_str(), report.reason.c_str());
-}
-
 template <class Drive>
 void add_titles(std::vector<std::string>& titles, const std::vector<Drive>& drives) {
   for (const Drive& drive : drives) titles.push_back(drive.title());
@@ -54,7 +43,9 @@ std::vector<std::string> titles_of(const FlashDevices& devices) {
 std::string fault_of(const FlashDeviceBase& device) {
   const hal::Health health = device.areAllOk();
   if (health) return {};
-  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word();
+  const std::string why = health.device->getAttr(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
+  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word() +
+         (why.empty() ? "" : " (" + why + ")");
 }
 std::string fault_of(const DirectDrive& drive) {
   const std::string fault = drive.fault();
@@ -132,10 +123,12 @@ bool is_silent(const FlashDeviceBase& device) {
   return controller && controller->is_silent();
 }
 
-void report_unwell_controllers(RunContext& run) {
+void report_unwell_controllers(const InstallerState& state) {
+  RunContext& run = *state.run;
   Report unwell{.header = "But these controllers aren't well", .reason = "Not all that hangs on them is found"};
   for (hal::DeviceBase* const adapter : run.system.getDeviceTree()->getChildren())
-    if (auto* const controller = dynamic_cast<Ctrl*>(adapter); controller && !controller->isOk())
+    if (auto* const controller = dynamic_cast<Ctrl*>(adapter);
+        controller && !controller->isOk() && !is_in_gaps(state, *controller))
       unwell.titles.push_back(controller->title() + "\n   " + fault_of(*controller));
   log_report(run, everywhere, unwell);
 }
@@ -185,16 +178,17 @@ void report_unsupported(const InstallerState& state, const DeviceFilter& support
   log_report(*state.run, engineering, unsupported);
 }
 
-void report_supported(const InstallerState& state) {
+void report_supported(InstallerState& state) {
   RunContext& run = *state.run;
   Report supported{"", titles_of(state.flashCandidates), "Meet all requirements"};
   add_titles(supported.titles, state.dunmar.candidateDrives);
   add_titles(supported.titles, state.pellox.candidateDrives);
   supported.header = "The following " + std::to_string(supported.titles.size()) + " devices are supported";
   log_report(run, engineering, supported);
+  report_gaps(state);
   if (!supported.titles.empty() || !state.supportedDevices.empty() || !state.refused.empty()) return;
   run.logger.printf(everywhere, "No device was found that this component supports\n");
-  report_unwell_controllers(run);
+  report_unwell_controllers(state);
 }
 
 void filterFlashCandidates(InstallerState& state) {
@@ -207,8 +201,8 @@ void filterFlashCandidates(InstallerState& state) {
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
                      unhealthy = both(support.kept, status.dropped);
-  state.silentControllers = unhealthy;
-  std::erase_if(state.silentControllers,
+  state.silentDevices = unhealthy;
+  std::erase_if(state.silentDevices,
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
   Refusals refusals{{restriction.rule}, {spec.rule}, {status.rule, everywhere}};
   for (const FlashDeviceBase* device : restricted) refusals.restricted.add(state, device->getID(), device->title());
@@ -225,7 +219,7 @@ void filterFlashCandidates(InstallerState& state) {
   take(state.pellox);
   const DeviceFilter rewrite = RewriteFilter(run);
   const auto left_behind = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
-    return !state.silentControllers.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
+    return !state.silentDevices.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
   });
   if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
 
@@ -249,11 +243,18 @@ bool impose_flash_method(FlashDeviceBase& device) {
   return device.setFlashType(ndu, false) || device.setFlashType(deferred, false);
 }
 
+/// A drive that nobody knows how to flash, for it didn't tell. It isn't unable.
+bool hides_its_abilities(const FlashDeviceBase& device) {
+  return dynamic_cast<const Disk*>(&device) && device.getFlashType() == FlashDeviceBase::FlashType::unknown &&
+         device.getInterface()->commands().leaves_questions_open(device.getID());
+}
+
 void imposeFlashMethodOnCandidates(InstallerState& state) {
   const bool online = SystemInterface::isOnline();
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
+    if (hides_its_abilities(*device)) return state.silentDevices.insert(device).second;
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
     if (online && !forced)
       state.run->logger.printf(
@@ -365,7 +366,7 @@ Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](const FlashDeviceBase* device) {
-    if (!is_silent(*device) && !hidesItsVendor(*device)) return false;
+    if (!is_silent(*device) && !hidesItsVendor(*device) && !hides_its_abilities(*device)) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);

@@ -18,6 +18,7 @@
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
 #include "engine/installer/tool_error.hpp"
+#include "engine/installer/unseen_devices.hpp"
 #include "engine/megaraid/drives.hpp"
 
 namespace KestroComponent {
@@ -217,7 +218,7 @@ Outcome Installer::install() {
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   flash_watched(targets.dunmar);
-  return flashTargets(targets.devices);
+  return outcome_with_gaps(state_, flashTargets(targets.devices));
 }
 
 void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/search_gaps.hpp"
 #include "engine/direct/direct_drive.hpp"
 #include "engine/flash/run_context.hpp"
 #include "engine/hal/flash_device.hpp"
@@ -38,16 +39,18 @@ struct InstallerState {
   std::shared_ptr<RunContext> run;
 
   hal::FlashDevices supportedDevices;
-  hal::FlashDevices flashCandidates;    ///< those of them that can be flashed now
-  hal::FlashDevices silentControllers;  ///< those that could be if they answered
+  hal::FlashDevices flashCandidates;  ///< those of them that can be flashed now
+  hal::FlashDevices silentDevices;    ///< those that could be if they answered
   /// What to say of devices that the package fits and that aren't flashed all the same, by their identities.
   std::map<std::string, std::string> refused;
   std::string left_behind;  ///< says of those of them that aren't well how many run other firmware than the package's
 
+  std::vector<SearchGap> gaps;  ///< who didn't answer the search for devices
+
   /// What can be chosen without a look at the devices: by --silent or a file. One that doesn't answer fails then.
   hal::FlashDevices wanted() const {
     hal::FlashDevices devices = flashCandidates;
-    devices.insert(silentControllers.begin(), silentControllers.end());
+    devices.insert(silentDevices.begin(), silentDevices.end());
     return devices;
   }
 

@@ -46,7 +46,7 @@ FlashTargets userSelectFlashTargets(const InstallerState& state) {
 
   FlashTargets targets;
   state.run->logger.logEvent(ComponentLogger::refused_by_component,
-                             static_cast<unsigned>(state.silentControllers.size()));  // they aren't offered
+                             static_cast<unsigned>(state.silentDevices.size()));  // they aren't offered
   if (rows.empty()) return targets;
   const std::vector<std::size_t> chosen = ask(rows, state.run->logger);
   state.run->logger.logEvent(ComponentLogger::refused_by_user, static_cast<unsigned>(rows.size() - chosen.size()));

@@ -1,6 +1,7 @@
 // Finds the MegaRAID controllers, whichever driver they have.
 #include <algorithm>
 
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "engine/megaraid/controller.hpp"
 
@@ -21,8 +22,8 @@ constexpr OlderDriver software_raid{software_raid_driver, "/dev/megaraid_swr_ioc
                                     MegaraidIoctl::software_raid_command};
 
 bool is_before_esxi_4() {
-  const std::optional<std::string> version = host::machine().system_version();
-  return version && leading_number<int>(*version) < 4;
+  const int major = leading_number<int>(host::machine().system_version().value_or(""));
+  return major >= 1 && major <= 3;
 }
 
 std::vector<Megaraid_Adapter> adapters_in(const std::string& entries) {
@@ -62,8 +63,8 @@ void add(std::vector<Controller>& controllers, const Megaraid_Adapter& adapter, 
 
 void add_behind(const OlderDriver& driver, std::vector<Controller>& controllers) {
   const host::Asking asked("the driver " + std::string(driver.name));
-  auto node = host::machine().open_node(driver.node, host::Access::read).item;
-  if (!node) return;
+  auto [node, error] = host::machine().open_node(driver.node, host::Access::read);
+  if (!node) return search_gaps::add_unopened(driver.node, error, unseen::direct_drives);
   const auto road = std::make_shared<const NodeRoad>(std::move(node), driver.command);
   for (const Megaraid_Adapter& adapter : is_before_esxi_4() ? adapters_in(driver.entries) : adapters_of(*road))
     add(controllers, adapter, 0, driver.name, road);

@@ -1,7 +1,10 @@
 #include "engine/megaraid/drives.hpp"
 
 #include <algorithm>
+#include <chrono>
+#include <functional>
 
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 
@@ -51,6 +54,13 @@ void log_health_failure(const Controller& controller, Status status, ComponentLo
                 controller.id);
 }
 
+/// Whether a controller has answered a question: also that it has nothing of the kind, or doesn't know the question.
+bool is_answer(Status status) {
+  constexpr Status unknown_command = 1, wrong_parameter = 3, no_such_drive = 12;  // the firmware's words
+  constexpr Status answers[] = {done, unknown_command, wrong_parameter, no_such_drive, no_controller, not_supported};
+  return std::ranges::count(answers, status) != 0;
+}
+
 /// What a controller tells of its logical drives.
 struct LogicalDrives {
   bool are_optimal = true;
@@ -66,7 +76,7 @@ std::optional<LogicalDrives> read_logical_drives(const Controller& controller, C
   Megaraid_LogicalDriveList list;
   if (const Status status = ask(controller, MegaraidCommand::logical_drive_list, list)) {
     logger.printf(engineering, "GetLDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
-    return failed(status);
+    if (!is_answer(status)) return failed(status);
   }
   LogicalDrives all;
   for (const auto& entry : entries_of(list)) {
@@ -208,32 +218,73 @@ Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLog
   return drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME ? read_identity(controller, drive) : done;
 }
 
+namespace {
+
+/// What the search for drives asks a controller. A question that fails is sent once more, unless it ran out of time or
+/// the firmware knows nothing of the kind. Whoever let two run out of time isn't asked any more.
+class Search {
+ public:
+  explicit Search(const Controller& controller) : controller_(controller) {}
+
+  /// `who` is named when nothing comes.
+  template <MadeOfBytes Reply>
+  Status ask(MegaraidCommand question, Reply& reply, const std::string& who, unsigned hides, std::uint32_t word = 0) {
+    return ask([&] { return megaraid::ask(controller_, question, reply, word); }, who, hides);
+  }
+  Status ask(const std::function<Status()>& send, const std::string& who, unsigned hides) {
+    constexpr std::chrono::seconds patience(15);
+    Status status = unfinished;
+    for (int attempt = 0; attempt < 2 && silences_ < 2; ++attempt) {
+      const auto start = std::chrono::steady_clock::now();
+      status = send();
+      if (is_answer(status)) return status;
+      if (std::chrono::steady_clock::now() - start < patience) continue;
+      ++silences_;
+      break;
+    }
+    search_gaps::add(who, hides);
+    return status;
+  }
+
+ private:
+  const Controller& controller_;
+  unsigned silences_ = 0;
+};
+
+}  // namespace
+
 std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger) {
   std::vector<DunmarDrive> drives;
   for (const Controller& controller : controllers) {
-    const host::Asking asked(in_words(controller));
+    const std::string name = in_words(controller);
+    const host::Asking asked(name);
+    Search search(controller);
     Megaraid_DriveList list;
-    if (const Status status = ask(controller, MegaraidCommand::drive_list, list))
+    if (const Status status = search.ask(MegaraidCommand::drive_list, list, name, unseen::direct_drives))
       logger.printf(engineering, "GetPDList: ProcessLibCommandCall failed!! rval 0x%X\n", status);
     Megaraid_ControllerInfo info;
-    if (const Status status = ask(controller, MegaraidCommand::controller_info, info)) {
+    if (const Status status = search.ask(MegaraidCommand::controller_info, info, name, unseen::direct_drives)) {
       logger.printf(engineering, "GetCtrlInfoFunc: ProcessLibCommandCall failed!! rval 0x%X\n", status);
-      break;
+      continue;
     }
     const DunmarController record = describe(controller, info, logger);
     for (const auto& entry : entries_of(list)) {
       if (entry.drive == entry.enclosure) continue;  // the enclosure itself
       Megaraid_DriveInfo drive_info;
-      Status status = ask(controller, MegaraidCommand::drive_info, drive_info, entry.drive);
-      if (!is_disk(drive_info)) continue;
-      DunmarDrive& drive = drives.emplace_back();
+      DunmarDrive drive;
       drive.controller = record;
       drive.slot = entry.slot;
       drive.device_id = entry.drive;
       drive.enclosure_id = entry.enclosure;
+      Status status =
+          search.ask(MegaraidCommand::drive_info, drive_info, drive.title(), unseen::only_itself, drive.device_id);
+      if (!is_disk(drive_info)) continue;
       describe(drive_info, drive);
-      if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME) status = read_identity(controller, drive);
+      if (status != done) drive.state = names::ATTR_VALUE_STATE_UNKNOWN;
+      if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME)
+        status = search.ask([&] { return read_identity(controller, drive); }, drive.title(), unseen::only_itself);
       if (status != done) logger.printf(engineering, "%s: %s\n", drive.title().c_str(), why_unknown(status).c_str());
+      drives.push_back(std::move(drive));
     }
   }
   if (drives.empty() && !controllers.empty())

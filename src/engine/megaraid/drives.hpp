@@ -15,7 +15,7 @@ namespace megaraid {
 /// Finds the controllers, and says in the log what came of it.
 std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger);
 
-/// The drives of all controllers up to one that doesn't tell what it is.
+/// The drives of all controllers that tell what they are.
 std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers, ComponentLogger& logger);
 
 /// What to do about a drive that its controller has taken offline: a flash that was broken off leaves an NVMe drive so.

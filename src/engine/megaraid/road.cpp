@@ -1,5 +1,6 @@
 #include "engine/megaraid/road.hpp"
 
+#include <cerrno>
 #include <string>
 
 #include "base/driver_record.hpp"
@@ -22,12 +23,21 @@ int invoke(host::ManagementSession& session, MegaraidCallback callback, const ho
   return session.invoke(static_cast<std::uint64_t>(callback), {record});
 }
 
+/// Asks a driver what the search for controllers can't do without, and once more when it fails. Returns 0 or why not:
+/// ENODEV stands for no such controller.
+template <class Send>
+int ask(Send&& send) {
+  const int error = send();
+  return error == 0 || error == ENODEV ? error : send();
+}
+
 }  // namespace
 
 std::optional<Megaraid_Adapter> NodeRoad::find_adapter(std::uint32_t number) const {
   Megaraid_Adapter adapter{.number = number};
   const auto request = static_cast<unsigned long>(MegaraidIoctl::find_adapter);
-  return node_->control(request, driver_record(adapter)) == 0 ? std::optional(adapter) : std::nullopt;
+  const int error = ask([&] { return node_->control(request, driver_record(adapter)); });
+  return error == 0 ? std::optional(adapter) : std::nullopt;
 }
 
 Status NodeRoad::send(Megaraid_Packet& packet, const host::Record& record) const {
@@ -46,7 +56,7 @@ std::shared_ptr<NativeRoad> NativeRoad::open(std::uint8_t major, std::uint32_t n
   auto session = host::machine().open_session({version, name, "LSI", callbacks}).item;
   Megaraid_Adapter adapter{.number = number};
   if (!session || session->begin() != 0 ||
-      invoke(*session, MegaraidCallback::find_adapter, driver_record(adapter)) != 0)
+      ask([&] { return invoke(*session, MegaraidCallback::find_adapter, driver_record(adapter)); }) != 0)
     return nullptr;
   return std::shared_ptr<NativeRoad>(new NativeRoad(std::move(session), adapter));
 }
@@ -58,7 +68,8 @@ std::uint32_t NativeRoad::pci_domain() const {
 
 std::uint8_t NativeRoad::abilities() const {
   Megaraid_DriverAbilities abilities{};
-  const int error = invoke(*session_, MegaraidCallback::driver_abilities, driver_record(abilities));
+  const int error =
+      ask([&] { return invoke(*session_, MegaraidCallback::driver_abilities, driver_record(abilities)); });
   return error == 0 ? abilities.flags : 0;
 }
 

@@ -2,7 +2,11 @@
 // that selects one of several commands with the same opcode, and the command's time limit.
 #pragma once
 
+#include <optional>
+#include <type_traits>
+
 #include "base/payloads.hpp"
+#include "base/search_gaps.hpp"
 
 /// Where the number of what a command is about goes: the index fills the bytes 2 to 5 of the command block, the low
 /// byte of the drive number byte 1 and its high byte byte 9.
@@ -18,6 +22,8 @@ struct PhysicalDriveAddress : BMICAddress {
   /// The parameter has 24 bits.
   PhysicalDriveAddress(std::uint16_t drive, std::uint32_t parameter = 0)
       : BMICAddress{(drive & 0xFFu) << 24 | parameter, static_cast<std::uint16_t>(drive & 0xFF00)} {}
+
+  unsigned number() const { return driveNumber | index >> 24; }
 };
 struct LogicalDriveAddress : BMICAddress {
   LogicalDriveAddress(std::uint16_t drive) : BMICAddress{0, drive} {}
@@ -141,3 +147,23 @@ using SetSSDCacheLUNTrait = CachedDriveTrait<0xC0, payload::LU_CACHE_CREATE>;
 using SenseControllerCacheConfigSettingsTrait = CachedDriveTrait<0xC1, payload::LU_CACHE_SENSE>;
 using SenseControllerCacheConfigStatisticsTrait = CachedDriveTrait<0xC1, payload::LU_CACHE_STATS, 0x10000>;
 using SenseControllerCacheRamInfoTrait = BMICTrait<0xC1, payload::LU_CACHE_RAM_INFO, DriveCacheAddress, 0x30000>;
+
+template <class Trait, class... Others>
+inline constexpr bool isOneOf = (std::is_same_v<Trait, Others> || ...);
+
+/// What the search for devices may miss while the controller leaves the question open. Nothing, where it is about a
+/// detail.
+template <class Trait>
+constexpr std::optional<unsigned> hiddenWithout() {
+  if constexpr (isOneOf<Trait, IdentifyControllerTrait, SenseSubsystemInformationTrait,
+                        SenseControllerCacheConfigStatusTrait, SenseControllerParametersTrait, SenseSurfaceStatusTrait,
+                        SenseMNPStatusTrait, SenseLogicalDriveStatusTrait, SenseLogicalDriveConfigurationTrait,
+                        SenseOriginalLogicalDriveConfigurationTrait>)
+    return unseen::all;
+  else if constexpr (isOneOf<Trait, SenseBusParametersTrait>)
+    return unseen::drives | unseen::processors;
+  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait>)
+    return unseen::only_itself;
+  else
+    return std::nullopt;
+}

@@ -18,19 +18,37 @@
 
 class Questions {
  public:
-  /// The command as it ended in this re-enumeration. With 0, for none, it always runs again.
+  /// The command as it ended in this re-enumeration, which sends it once more when it needs the answer. With 0, for
+  /// none, it always runs again.
   template <class Trait>
   const SenseControllerCommand<Trait>& ask(BMICDevice& controller, unsigned run,
                                            const typename Trait::Address& address = {}) {
     Asked& known = asked_[key<Trait>(address)];
     if (run == 0 || known.run != run) {
       auto question = std::make_shared<SenseControllerCommand<Trait>>(address);
-      if (run != 0 && run == busy_) question->SetNumMaxRetries(0);
-      (*question)(controller);
-      if (question->worthRepeating()) busy_ = run;
+      Core::SysMod::Patience& patience = patienceIn(run);
+      const auto send = [&] {
+        if (run != 0 && patience.hasWaited()) question->SetNumMaxRetries(0);
+        (*question)(controller);
+        if (question->worthRepeating()) patience.stopWaiting();  // the command did that itself
+        return question->ending();
+      };
+      constexpr std::optional<unsigned> hidden = hiddenWithout<Trait>();
+      if (!hidden || run == 0)
+        patience.askOnce(send);
+      else if (hidden == unseen::only_itself)
+        patience.askAboutPart(send);
+      else
+        patience.ask(send);
       known = {run, std::move(question)};
     }
     return static_cast<const SenseControllerCommand<Trait>&>(*known.question);
+  }
+
+  /// What is left of it in this re-enumeration, for whoever asks the controller in another way.
+  Core::SysMod::Patience& patienceIn(unsigned run) {
+    if (run == 0 || std::exchange(run_, run) != run) patience_ = Core::SysMod::Patience();
+    return patience_;
   }
 
   /// What the controller answered when it was last asked. Empty when it didn't, or never was.
@@ -53,7 +71,8 @@ class Questions {
     std::shared_ptr<const BmicCommand> question = nullptr;
   };
   std::map<Key, Asked> asked_;
-  unsigned busy_ = 0;  ///< the run in which it wasn't ready for two minutes: it isn't waited for again
+  Core::SysMod::Patience patience_;
+  unsigned run_ = 0;  ///< in which it is had
 };
 
 /// The same for what a drive itself is asked. What follows the command's type are the numbers that it is made with:

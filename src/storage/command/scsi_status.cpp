@@ -41,6 +41,11 @@ bool fits(T wanted, T value) {
 
 }  // namespace
 
+Core::SysMod::Ending SCSIStatus::ending() const {
+  if (succeeded_) return Core::SysMod::Ending::answered;
+  return Core::SysMod::ending_of(lowLevelStatus_, commandStatus_, scsiStatus_, sense_);
+}
+
 std::string_view SCSIStatus::statusDescription() const {
   if (succeeded_) return names::ATTR_VALUE_STATUS_SUCCESS;
   if (lowLevelStatus_ != 0) {

@@ -5,6 +5,7 @@
 
 #include "base/requests.hpp"
 #include "base/sense_data.hpp"
+#include "storage/system/patience.hpp"
 
 /// Describes the last run of the command that it is a part of.
 class SCSIStatus {
@@ -20,6 +21,10 @@ class SCSIStatus {
   std::uint16_t wSenseKeyInfo() const {
     return static_cast<std::uint16_t>(sense_.key_specific[1] << 8 | sense_.key_specific[2]);
   }
+
+  /// A device that doesn't know the command, or has nothing of the kind, has answered too.
+  Core::SysMod::Ending ending() const;
+  bool isAnswered() const { return ending() == Core::SysMod::Ending::answered; }
 
   /// One of the values of ATTR_NAME_STATUS. A command that failed is never described as a success.
   std::string_view statusDescription() const;

@@ -69,7 +69,8 @@ bool SESPinger::Ping() const {
   if (!place_) return false;
   Common::DebugLogger::Log(2, "Discovering SEP after reset (%u)", number_);
   const Common::FreshAnswers now;
-  const PhysicalDeviceIterator devices(controller_->handle());
+  Core::SysMod::Patience patience;
+  const PhysicalDeviceIterator devices(controller_->handle(), patience);
   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) {
     const auto found = ask(Core::SysMod::getDeviceIndex(handle));
     if (!found) return false;

@@ -2,18 +2,23 @@
 
 namespace Operations {
 
-/// The numbers have gaps, and a controller that talks nonsense must not keep the search going.
+/// The numbers have gaps, so none ends the search. But a controller that miscounted once must not keep it going.
 LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
+  constexpr unsigned wide_gap = 64;
   const std::uint16_t most = controller.maxLogicalUnits();
   LogicalDrives found;
   const auto identify = ask<IdentifyControllerTrait>(controller, found.answer);
-  const unsigned count = Schema::logicalDriveCount(*identify);
+  unsigned count = Schema::logicalDriveCount(*identify), gap = 0;
   for (std::uint16_t drive = 0; found.answer && found.drives.size() < count && drive < most; ++drive) {
     const auto& question = controller.asked<SenseLogicalDriveConfigurationTrait>(drive);
-    if (question.result() && question.result()->wAssignedDrives != 0)
-      found.drives.push_back({drive, question.result()});
-    else if (!question.result() && !is_refused(question))
-      DeviceCommandReturn::recordFailure(question, found.answer);
+    const bool exists = question.result() && question.result()->wAssignedDrives != 0;
+    gap = exists ? 0 : gap + 1;
+    if (exists) found.drives.push_back({drive, question.result()});
+    if (!question.isAnswered()) DeviceCommandReturn::recordFailure(question, found.answer);
+    if (exists || gap % wide_gap != 0) continue;
+    OperationReturn ignored;  // without an answer the first one counts
+    if (const auto now = ask_now<IdentifyControllerTrait>(controller, {}, ignored))
+      count = Schema::logicalDriveCount(*now);
   }
   found.areAll = found.drives.size() == count;
   return found;

@@ -31,9 +31,4 @@ struct DriveRoles {
 /// then.
 std::map<std::uint16_t, DriveRoles> find_drive_roles(Schema::ArrayController& controller, OperationReturn& result);
 
-/// Whether a question that failed was answered all the same: there is nothing of the kind.
-inline bool is_refused(const BmicCommand& question) {
-  return question.bScsiStatus() != 0 && !question.worthRepeating();
-}
-
 }  // namespace Operations

@@ -9,6 +9,7 @@
 #include "storage/core/relatives.hpp"
 #include "storage/schema/feature_pages.hpp"
 #include "storage/schema/listed.hpp"
+#include "storage/system/device_handle.hpp"
 #include "storage/system/logical_devices.hpp"
 #include "storage/system/physical_devices.hpp"
 
@@ -44,13 +45,18 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   // Within one re-enumeration it isn't asked the same twice.
   template <class Trait>
   const SenseControllerCommand<Trait>& asked(const typename Trait::Address& address = {}) {
-    return questions.ask<Trait>(*this, reenumeration(), address);
+    const auto& question = questions.ask<Trait>(*this, reenumeration(), address);
+    if (const auto hidden = hiddenWithout<Trait>(); hidden && !question.isAnswered())
+      search_gaps::add(partInWords(address), *hidden);
+    return question;
   }
   const PhysicalDeviceIterator& physicalDevices() {
-    return physicalDevices_.of(*this, [&] { return PhysicalDeviceIterator(handle()); });
+    return physicalDevices_.of(*this,
+                               [&] { return PhysicalDeviceIterator(handle(), questions.patienceIn(reenumeration())); });
   }
   const LogicalDeviceIterator& logicalDevices() {
-    return logicalDevices_.of(*this, [&] { return LogicalDeviceIterator(handle()); });
+    return logicalDevices_.of(*this,
+                              [&] { return LogicalDeviceIterator(handle(), questions.patienceIn(reenumeration())); });
   }
   Questions questions;
 
@@ -69,6 +75,12 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   static bool IsOFADelayedOrPending(const Core::AttributeSource& controller);
 
  private:
+  /// Whom a question is about: the controller, or one of its drives.
+  std::string partInWords(const BMICAddress&) const { return Core::SysMod::place_in_words(handle()); }
+  std::string partInWords(const PhysicalDriveAddress& drive) const {
+    return "device " + std::to_string(drive.number()) + " of " + Core::SysMod::place_in_words(handle());
+  }
+
   std::string key() const override { return uniqueId_; }
   std::string toStringImpl() const override { return "AC:" + uniqueId_; }
   void UpdateWith(const Core::Device& found) override;

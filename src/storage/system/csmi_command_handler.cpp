@@ -16,9 +16,10 @@ using Interface::SysMod::Command::SCSIRequest;
 using Interface::SysMod::Command::SMPRequest;
 
 template <MadeOfBytes Reply>
-std::optional<Reply> ask(OpenDeviceNode& node, CsmiIoctl request) {
+std::optional<Reply> ask(OpenDeviceNode& node, CsmiIoctl request, Ending* ending = nullptr) {
   Csmi_Record<Reply> record{};
   const int error = CSMICommandHandler::SendCSMICommand(node, request, driver_record(record).bytes);
+  if (ending) *ending = ending_of(error, record.header);
   if (error != 0 || record.header.returnCode != 0) return std::nullopt;
   return record.body;
 }
@@ -45,8 +46,9 @@ int CSMICommandHandler::SendCSMICommand(OpenDeviceNode& node, CsmiIoctl request,
   return error;
 }
 
-std::optional<Csmi_ControllerConfiguration> CSMICommandHandler::SendHBAControllerConfigCommand(OpenDeviceNode& node) {
-  return ask<Csmi_ControllerConfiguration>(node, CsmiIoctl::controller_configuration);
+std::optional<Csmi_ControllerConfiguration> CSMICommandHandler::SendHBAControllerConfigCommand(OpenDeviceNode& node,
+                                                                                               Ending* ending) {
+  return ask<Csmi_ControllerConfiguration>(node, CsmiIoctl::controller_configuration, ending);
 }
 
 std::optional<Csmi_DriverInfo> CSMICommandHandler::SendDriverInfoCommand(OpenDeviceNode& node) {
@@ -97,6 +99,12 @@ bool CSMICommandHandler::SendPauseBackgroundActivityCommand(OpenDeviceNode& node
   Csmi_Record<Csmi_BackgroundActivity> record{.body = {.sasAddress = address.sasAddress}};
   return SendCSMICommand(node, pause ? CsmiIoctl::pause_background_activity : CsmiIoctl::resume_background_activity,
                          driver_record(record).bytes) == 0;
+}
+
+Ending ending_of(int error, const Csmi_Header& header) {
+  constexpr std::uint32_t unknown_request = 2;
+  if (error != 0) return ending_of(error);
+  return header.returnCode == 0 || header.returnCode == unknown_request ? Ending::answered : Ending::failed;
 }
 
 Csmi_SspFrame ssp_frame(const SCSIRequest& request) {

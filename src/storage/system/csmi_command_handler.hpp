@@ -5,6 +5,7 @@
 
 #include "base/requests.hpp"
 #include "storage/system/open_device_node.hpp"
+#include "storage/system/patience.hpp"
 
 namespace Core::SysMod {
 
@@ -15,7 +16,8 @@ class CSMICommandHandler {
   [[nodiscard]] static int SendCSMICommand(OpenDeviceNode& node, CsmiIoctl request, host::Bytes record);
 
   // What an adapter says of itself; none when it does not answer.
-  static std::optional<Csmi_ControllerConfiguration> SendHBAControllerConfigCommand(OpenDeviceNode& node);
+  static std::optional<Csmi_ControllerConfiguration> SendHBAControllerConfigCommand(OpenDeviceNode& node,
+                                                                                    Ending* ending = nullptr);
   static std::optional<Csmi_DriverInfo> SendDriverInfoCommand(OpenDeviceNode& node);
   static std::optional<Csmi_ControllerStatus> SendControllerStatusCommand(OpenDeviceNode& node);
 
@@ -29,6 +31,9 @@ class CSMICommandHandler {
 
   static bool SendPauseBackgroundActivityCommand(OpenDeviceNode& node, const CSMIAddress& address, bool pause);
 };
+
+/// Of a request to an adapter: what sending it returned, and the header that came back.
+Ending ending_of(int error, const Csmi_Header& header);
 
 // The frames themselves, for whoever sends them another way.
 Csmi_SspFrame ssp_frame(const Interface::SysMod::Command::SCSIRequest& request);

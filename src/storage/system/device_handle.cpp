@@ -64,10 +64,14 @@ std::string place_in_words(std::string_view handle) {
   // An NVMe drive has its adapter for itself, and the PCI address in the handle is none.
   if (device_field(handle, DeviceField::interface_kind) == "NVME")
     return "the adapter " + std::string(device_field(handle, DeviceField::adapter_name));
-  std::string words = "the controller ";
-  if (device_field(handle, DeviceField::device_type) != "ARRAY_CONTROLLER")
-    words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind " + words;
-  words += device_field(handle, DeviceField::unique_key);
+  const std::string_view type = device_field(handle, DeviceField::device_type);
+  const bool is_sas_adapter = type == "CSMI_HBA", is_on_adapter = getDeviceProtocol(handle) == Protocol::CSMI;
+  std::string words;
+  if (type != "ARRAY_CONTROLLER" && !is_sas_adapter)
+    words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind ";
+  if (is_sas_adapter || is_on_adapter)
+    return words + "the adapter " + std::string(device_field(handle, DeviceField::node));
+  words += "the controller " + std::string(device_field(handle, DeviceField::unique_key));
   const std::string location = lower_case(device_field(handle, DeviceField::pci_location));
   if (location.size() != 10) return words;
   return words + " at PCI address " + location.substr(0, 4) + ':' + location.substr(4, 2) + ':' +

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/nvme_data.hpp"
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
@@ -19,6 +20,7 @@ using Common::DebugLogger;
 using Core::SysMod::CSMICommandHandler;
 using Core::SysMod::device_field;
 using Core::SysMod::DeviceField;
+using Core::SysMod::Ending;
 using Core::SysMod::PropertyTable;
 using Core::SysMod::Protocol;
 
@@ -35,9 +37,18 @@ void add_sas_adapters(std::vector<std::string>& handles) {
   for (unsigned number = 0; number < 256; ++number) {
     const std::string path = "/dev/mpt2ctl:" + std::to_string(number);
     auto node = Core::SysMod::OpenDeviceNode::at(path);
-    if (!node.isOpen()) continue;
-    const host::Asking adapter("the adapter " + path);
-    const auto configuration = CSMICommandHandler::SendHBAControllerConfigCommand(node);
+    if (!node.isOpen()) {
+      search_gaps::add_unopened(path, node.error(), unseen::sas_and_sata_drives | unseen::processors);
+      continue;
+    }
+    const std::string name = "the adapter " + path;
+    const host::Asking adapter(name);
+    std::optional<Csmi_ControllerConfiguration> configuration;
+    const Ending ending = Core::SysMod::Patience().ask([&, told = Ending::failed]() mutable {
+      configuration = CSMICommandHandler::SendHBAControllerConfigCommand(node, &told);
+      return told;
+    });
+    if (ending != Ending::answered) search_gaps::add(name, unseen::only_itself);  // perhaps there is none
     if (!configuration) continue;
     PropertyTable fields;
     fields[DeviceField::device_type] = "CSMI_HBA";
@@ -70,7 +81,8 @@ void add_nvme_adapters(std::vector<std::string>& handles) {
   std::uint8_t number = 0;
   for (const Nvme_AdapterEntry& entry : adapterList.adapters()) {
     const std::string name(field_text(entry.name));
-    const host::Asking adapter("the adapter " + name);
+    const std::string words = "the adapter " + name;
+    const host::Asking adapter(words);
     PropertyTable fields;
     fields[DeviceField::device_type] = "NVME_DEVICE";
     for (const DeviceField same : {DeviceField::node, DeviceField::unique_key, DeviceField::adapter_name})
@@ -85,9 +97,11 @@ void add_nvme_adapters(std::vector<std::string>& handles) {
     fields[DeviceField::driver_capability] = "NO";
     fields[DeviceField::slot] = "UNKNOWN";
     const auto session = Nvme_Open(adapterList, name);
-    if (!session) continue;
     std::array<std::uint8_t, 4096> data{};
-    if (Nvme_Identify(*session, -1, data) == 0) {
+    const bool answers = session && Nvme_IdentifyController(*session, data);
+    if (!answers) search_gaps::add(words, unseen::only_itself);
+    if (!session) continue;
+    if (answers) {
       const auto controller = record_at<NvmeControllerData>(data);
       fields[DeviceField::pci_id] = Conversion::hexToString(controller.vendor.value());
       fields[DeviceField::board_id] = Conversion::hexToString(controller.subsystemVendor.value());

@@ -1,5 +1,7 @@
 #include "storage/system/listed_devices.hpp"
 
+#include <array>
+
 #include "storage/system/command_gate.hpp"
 
 namespace Core::SysMod {
@@ -25,10 +27,18 @@ Reply<ListHeader> list_of(const Ask& ask, std::uint8_t opcode, std::uint8_t form
   return header->length == 0 ? header : report(std::min(most, header->length + sizeof(ListHeader)));
 }
 
-Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form) {
+Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, std::uint8_t form, Patience& patience,
+                          std::optional<unsigned> hidden) {
   const auto ask = [&](const std::vector<std::uint8_t>& block, std::span<std::uint8_t> buffer) {
-    SCSIRequest request{{}, EnTransferType::In, 30, block, buffer};
-    return ProcessSCSICommand(controller, request, false, false) && request.good();
+    std::array<std::uint8_t, 32> sense{};
+    SCSIRequest request{{.sense = sense}, EnTransferType::In, 30, block, buffer};
+    bool came = false;
+    const Ending ending = patience.ask([&] {
+      came = ProcessSCSICommand(controller, request, false, false) && request.good();
+      return ending_of(came, request);
+    });
+    if (ending != Ending::answered && hidden) search_gaps::add(place_in_words(controller), *hidden);
+    return came;
   };
   return list_of(ask, opcode, form);
 }

@@ -33,12 +33,13 @@ PropertyTable behind(const std::string& controller, std::uint16_t number) {
 
 std::string_view LogicalDeviceIterator::known_board() { return REVERSING_BOARD; }
 
-LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller, std::string_view reversing_board)
+LogicalDeviceIterator::LogicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience,
+                                             std::string_view reversing_board)
     : controller_(controller) {
   const auto board = number_in<std::uint32_t>(Core::SysMod::device_field(controller, DeviceField::board_id), 16);
   const bool reverses = board && board == number_in<std::uint32_t>(reversing_board, 16);
   const std::uint8_t opcode = Core::SysMod::getDeviceProtocol(controller) == Protocol::SIS ? 0xC4 : 0xC2;
-  for (auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01)) {
+  for (auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, opcode, 0x01, patience)) {
     if (reverses && entry.is_external()) entry.reverse_identifier();
     PropertyTable device = behind(controller, entry.number());
     device[DeviceField::volume_id] = Conversion::arrayToString(entry.identifier);

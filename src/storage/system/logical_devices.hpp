@@ -7,12 +7,15 @@
 #include <string_view>
 #include <vector>
 
+#include "storage/system/patience.hpp"
+
 class LogicalDeviceIterator {
  public:
   LogicalDeviceIterator() = default;
   /// Asks the controller. One that doesn't answer has no devices. Those of one board give the identifiers of other
   /// storage's volumes with the bytes of each word in reverse.
-  explicit LogicalDeviceIterator(const std::string& controller, std::string_view reversing_board = known_board());
+  LogicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience,
+                        std::string_view reversing_board = known_board());
 
   /// Volumes of other storage, which the controller only passes on, in its order.
   const std::vector<std::string>& external() const { return external_; }

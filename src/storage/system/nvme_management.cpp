@@ -6,6 +6,7 @@
 
 #include "base/driver_record.hpp"
 #include "base/text.hpp"
+#include "storage/system/patience.hpp"
 
 constinit Nvme_AdapterList adapterList{};
 
@@ -71,6 +72,16 @@ int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, st
                          .fromDevice = 1,
                          .timeout = two_seconds};
   return Nvme_AdminPassthru(adapter, block, data);
+}
+
+bool Nvme_IdentifyController(host::ManagementSession& adapter, std::span<std::uint8_t, 4096> data) {
+  using Core::SysMod::Ending;
+  int status = 0;
+  Core::SysMod::Patience(std::chrono::microseconds(two_seconds)).ask([&] {
+    status = Nvme_Identify(adapter, -1, data);
+    return status == 0 ? Ending::answered : Ending::failed;
+  });
+  return status == 0;
 }
 
 int Nvme_SetLogLevel(std::uint32_t first, std::uint32_t second) {

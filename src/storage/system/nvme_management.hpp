@@ -28,6 +28,9 @@ int Nvme_AdminPassthru(host::ManagementSession& adapter, Nvme_PassThrough& block
 /// Asks for the data of a namespace, or of the controller when the number is negative.
 int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, std::span<std::uint8_t, 4096> data);
 
+/// The same for the controller, which is asked again where that can help.
+bool Nvme_IdentifyController(host::ManagementSession& adapter, std::span<std::uint8_t, 4096> data);
+
 /// How much the driver writes into its log.
 int Nvme_SetLogLevel(std::uint32_t first, std::uint32_t second);
 

@@ -43,9 +43,11 @@ Kind kind_of(const ReportEntry& entry) {
 
 }  // namespace
 
-PhysicalDeviceIterator::PhysicalDeviceIterator(const std::string& controller) : controller_(controller) {
+PhysicalDeviceIterator::PhysicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience)
+    : controller_(controller) {
   const std::string_view protocol = Core::SysMod::device_field(controller, DeviceField::protocol);
-  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, 0xC3, 0x02)) {
+  constexpr unsigned hidden = unseen::drives | unseen::processors;
+  for (const auto& entry : Core::SysMod::entries_of<ReportEntry>(controller, 0xC3, 0x02, patience, hidden)) {
     if (entry.kind != EXTERNAL_ARRAY_CONTROLLER && entry.is_subordinate()) continue;
     PropertyTable device = Core::SysMod::behind(controller, entry.index());
     const auto [key, name] = kind_of(entry);

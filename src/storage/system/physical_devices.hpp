@@ -1,6 +1,6 @@
 // The devices behind an array controller, as it lists them: each has a handle by which SCSI commands reach it.
 //
-//   const PhysicalDeviceIterator devices(controller.handle());
+//   const PhysicalDeviceIterator devices(controller.handle(), patience);
 //   for (const std::string& handle : devices.ofType(ENCLOSURE_PROCESSOR)) ...
 //   const std::string drive = devices.find(17);
 #pragma once
@@ -9,6 +9,8 @@
 #include <map>
 #include <string>
 #include <vector>
+
+#include "storage/system/patience.hpp"
 
 /// A controller can list other kinds, too.
 enum EnPhysicalDeviceType : std::uint8_t {
@@ -23,7 +25,7 @@ class PhysicalDeviceIterator {
  public:
   PhysicalDeviceIterator() = default;
   /// Asks the controller. One that doesn't answer has no devices.
-  explicit PhysicalDeviceIterator(const std::string& controller);
+  PhysicalDeviceIterator(const std::string& controller, Core::SysMod::Patience& patience);
 
   /// In the controller's order.
   const std::vector<std::string>& ofType(EnPhysicalDeviceType type) const;

@@ -5,11 +5,13 @@
 #include <map>
 
 #include "base/driver_record.hpp"
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/common/synchronization.hpp"
 #include "storage/system/csmi_command_handler.hpp"
+#include "storage/system/patience.hpp"
 
 namespace Interface::SysMod::Discovery {
 
@@ -19,6 +21,8 @@ using Common::DebugLogger;
 using Core::SysMod::CSMIAddress;
 using Core::SysMod::CSMICommandHandler;
 using Core::SysMod::DeviceField;
+using Core::SysMod::Ending;
+using Core::SysMod::ending_of;
 using Core::SysMod::PropertyTable;
 
 enum AttachedType : std::uint8_t { end_device = 0x10, edge_expander = 0x20, fan_out_expander = 0x30 };
@@ -54,7 +58,8 @@ std::string text_of(const CSMIAddress& address) {
 /// behind which the device hangs.
 class Search {
  public:
-  explicit Search(Core::SysMod::OpenDeviceNode& node) : node_(node) {}
+  /// The adapter is called by its name in words.
+  Search(Core::SysMod::OpenDeviceNode& node, std::string adapter) : node_(node), adapter_(std::move(adapter)) {}
 
   struct Device {
     std::string_view type;
@@ -89,12 +94,19 @@ class Search {
     constexpr std::uint8_t inquire[] = {0x12, 0, 0, 0, sizeof(PeripheralInquiry), 0};
     std::array<std::uint8_t, sizeof(PeripheralInquiry)> data{};
     std::array<std::uint8_t, 40> sense{};
+    bool came = false;
     Command::SCSIRequest request;
     request.sense = sense;
     request.transferType = Command::EnTransferType::In;
     request.cdb = inquire;
     request.data = data;
-    if (CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) != 0) {
+    const Ending ending = Core::SysMod::Patience().ask([&] {
+      request.clear();
+      came = CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) == 0 && request.good();
+      return ending_of(came, request);
+    });
+    if (ending != Ending::answered) search_gaps::add(in_words(address), unseen::only_itself);
+    if (!came) {
       DebugLogger::Log(DebugLogger::roads, "Left out the device at %s: it doesn't answer", text_of(address).c_str());
       return;
     }
@@ -118,9 +130,10 @@ class Search {
     constexpr unsigned most = 128;  // so many cost minutes: an adapter that tells of more talks nonsense
     if (expanders_ == most || !add("EXPANDER", address, parent)) return;
     ++expanders_;
+    Core::SysMod::Patience patience(std::chrono::seconds(5));  // an expander that is well answers at once
     std::array<std::uint8_t, sizeof(PhyDescription)> answer{};
     constexpr std::uint8_t report_general = 0x00, discover = 0x10;
-    if (!ask(address, port, report_general, {}, answer)) return;
+    if (!ask(address, port, report_general, {}, answer, patience)) return;
     const std::uint8_t phys = answer[5];
     DebugLogger::Log(level, "Expander reports %d phys", phys);
     for (unsigned phy = 0; phy < phys; ++phy) {
@@ -128,11 +141,9 @@ class Search {
       std::array<std::uint8_t, 8> question{};
       question[5] = static_cast<std::uint8_t>(phy);
       answer = {};
-      constexpr std::chrono::seconds patience(5);  // an expander that is well answers at once
-      const auto start = std::chrono::steady_clock::now();
-      if (ask(address, port, discover, question, answer))
+      if (ask(address, port, discover, question, answer, patience))
         look_behind(address, port, record_at<PhyDescription>(answer));
-      else if (std::chrono::steady_clock::now() - start >= patience)
+      else if (patience.isOver())
         return DebugLogger::Log(DebugLogger::roads, "Left out what is behind phy %u and on of the silent expander %s",
                                 phy, text_of(address).c_str());
     }
@@ -149,7 +160,7 @@ class Search {
   }
 
   bool ask(const CSMIAddress& expander, std::uint8_t port, std::uint8_t function, std::span<std::uint8_t> question,
-           std::span<std::uint8_t> answer) {
+           std::span<std::uint8_t> answer, Core::SysMod::Patience& patience) {
     Command::SMPRequest request;
     request.phy = expander.phy;
     request.port = port;
@@ -158,10 +169,22 @@ class Search {
     request.function = function;
     request.request = question;
     request.response = answer;
-    return CSMICommandHandler::SendCSMISMPPassthruCommand(node_, request) == 0;
+    int error = 0;
+    const Ending ending = patience.ask([&] {
+      error = CSMICommandHandler::SendCSMISMPPassthruCommand(node_, request);
+      return ending_of(error);
+    });
+    if (ending != Ending::answered)
+      search_gaps::add(in_words(expander), unseen::sas_and_sata_drives | unseen::processors);
+    return error == 0 && ending == Ending::answered;
+  }
+
+  std::string in_words(const CSMIAddress& address) const {
+    return "the device at " + text_of(address) + " behind " + adapter_;
   }
 
   Core::SysMod::OpenDeviceNode& node_;
+  const std::string adapter_;
   std::map<std::uint64_t, Device> devices_;
   unsigned expanders_ = 0;
 };
@@ -169,12 +192,19 @@ class Search {
 }  // namespace
 
 std::vector<std::string> DiscoverCSMIPhysicalDevices(const std::string& adapter) {
-  const host::Asking asked(Core::SysMod::place_in_words(adapter));
+  const std::string name = Core::SysMod::place_in_words(adapter);
+  const host::Asking asked(name);
   const PropertyTable above = Core::SysMod::toPropertyTable(adapter);
   auto node = Core::SysMod::OpenDeviceNode::at(above[DeviceField::node]);
-  Search search(node);
+  Search search(node, name);
   Csmi_Record<Csmi_PhyInfo> info{};
-  const int error = CSMICommandHandler::SendCSMICommand(node, CsmiIoctl::phy_info, driver_record(info).bytes);
+  int error = 0;
+  const Ending ending = Core::SysMod::Patience().ask([&] {
+    info = {};
+    error = CSMICommandHandler::SendCSMICommand(node, CsmiIoctl::phy_info, driver_record(info).bytes);
+    return ending_of(error, info.header);
+  });
+  if (ending != Ending::answered) search_gaps::add(name, unseen::sas_and_sata_drives | unseen::processors);
   if (error == 0 && info.header.returnCode == 0) {
     DebugLogger::Log(level, "CSMI GetPhysInfo returns %d phys", info.body.count);
     for (const Csmi_Phy& phy : std::span(info.body.phys).first(std::min<std::size_t>(info.body.count, 32)))

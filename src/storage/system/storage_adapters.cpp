@@ -7,6 +7,7 @@
 #include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
 #include "base/native_raid_driver.hpp"
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/system/adapter_entry.hpp"
@@ -67,7 +68,10 @@ std::string_view up_to(std::string_view end, std::string_view text, std::size_t 
 bool ProcessCandidateKestroArray(PropertyTable& fields) {
   const host::Asking controller(Core::SysMod::place_in_words(toDeviceInfo(fields)));
   OpenDeviceNode node = OpenDeviceNode::at(fields[DeviceField::node]);
-  if (!node.isOpen()) return false;
+  if (!node.isOpen()) {
+    search_gaps::add_unopened(fields[DeviceField::node], node.error(), unseen::all);
+    return false;
+  }
   const auto tells = [&](LegacyIoctl question, auto& answer) {
     return SendIOCTL(node, static_cast<unsigned long>(question), driver_record(answer)) == 0;
   };
@@ -173,7 +177,7 @@ void PerformNativeDriverDiscoveryFor(std::vector<std::string>& handles, const Ad
 std::vector<std::string> arrayControllers(const AdapterFilter& mayDiscover) {
   std::vector<std::string> handles;
   add_listed(handles, mayDiscover);
-  const std::vector<std::string> older = sisAdapters();
+  const std::vector<std::string> older = sisAdapters(mayDiscover);
   handles.insert(handles.end(), older.begin(), older.end());
   const std::string folder = "/proc/scsi/aacraid";
   log_road(folder, host::machine().list_entries(folder).size(), " listed, ", older.size(), " found");

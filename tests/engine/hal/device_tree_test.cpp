@@ -138,12 +138,12 @@ TEST(DeviceTree, HasADeviceLookedAtAgainWithAllThatHangsOnIt) {
                                                       "reenumerate ctrl"}));
   hardware.calls.clear();
   drive.refresh();
-  EXPECT_EQ(hardware.calls,
-            (std::vector<std::string>{"refresh spare", "refresh lun", "refresh array", "reenumerate drive"}));
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh ctrl", "refresh spare", "refresh lun", "refresh array",
+                                                      "reenumerate drive"}));
   hardware.calls.clear();
   for (const char* id : {"lun", "drive"}) hardware.devices.erase(id);
   drive.refresh();
-  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh spare", "refresh array"}));
+  EXPECT_EQ(hardware.calls, (std::vector<std::string>{"refresh ctrl", "refresh spare", "refresh array"}));
 }
 
 }  // namespace

@@ -82,4 +82,13 @@ TEST(MegaraidCommand, ToADriveBringsItsSenseData) {
   EXPECT_EQ(machine->traffic.log().size(), sent);
 }
 
+/// Only a system that says so is that old.
+TEST(MegaraidControllers, AreFoundByTheirDriverWhateverTheSystemCallsItself) {
+  const Machine machine{"megaraid-controller driver=legacy"};
+  for (const char* version : {"", "VMware ESXi 8.0.2", "8.0.2", "0"}) {
+    machine->version = version;
+    EXPECT_EQ(find_controllers().controllers.size(), 1) << version;
+  }
+}
+
 }  // namespace

@@ -20,7 +20,7 @@ TEST(SepSearch, TakesNoSilenceForTheProcessor) {
     }
   silent = false;
   const Operations::SESPinger search(found.the<Schema::SEP>());
-  found.machine->traffic.disturb(simulator::Fault::failed, simulator::scsi(0xC3));
+  found.machine->traffic.disturb(simulator::Fault::failed, simulator::scsi(0xC3), 2);  // it is asked again
   EXPECT_FALSE(search.Ping()) << "a list from before the restart doesn't count";
 }
 

@@ -149,10 +149,8 @@ TEST(ControllerFeatures, ShutTheGateThatTheyStandAtWhenTheyAreNotTold) {
       machine->traffic.disturb(fault, question, 1000);
       const auto root = read(machine, told);
       Core::Device& controller = *root->children().front();
-      // A controller has its own way to say that there is no such logical drive.
-      const bool answered = opcode == drive_configuration && fault == Fault::failed;
-      EXPECT_EQ(refusal(controller), answered ? "" : ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK);
-      EXPECT_EQ(value_of(controller, ATTR_NAME_CONTROLLER_STATE), answered ? "" : "CONTROLLER_COMMUNICATION_ERROR");
+      EXPECT_EQ(refusal(controller), ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK);
+      EXPECT_EQ(value_of(controller, ATTR_NAME_CONTROLLER_STATE), "CONTROLLER_COMMUNICATION_ERROR");
       EXPECT_EQ(asked(machine, idle_checks).size(), 1) << "it is read to its end";
     }
 }

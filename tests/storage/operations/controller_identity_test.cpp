@@ -51,7 +51,7 @@ TEST(ControllerIdentity, IsKeptAndNotTrustedWhileTheControllerDoesNotAnswer) {
     EXPECT_EQ(value_of(controller, ATTR_NAME_CONTROLLER_STATE), state);
   };
   expect("5.00", "OK", "");
-  machine->traffic.disturb(Fault::failed, simulator::bmic(identify));
+  machine->traffic.disturb(Fault::failed, simulator::bmic(identify), 2);
   EXPECT_FALSE(controller.Refresh().front());
   expect("5.00", "NOT_OK", "CONTROLLER_COMMUNICATION_ERROR");
   controller.Refresh();
@@ -238,8 +238,8 @@ TEST(ControllerIdentity, TellsHowManyLogicalDrivesToLookFor) {
     std::size_t asked, looked_at;
   } cases[] = {{0, true, {}, 0, 0},
                {3, true, {}, 3, 3},
-               {3, true, Fault::failed, 4, 3},  // there is no drive 1
-               {3, true, Fault::refused, 2, 1},
+               {3, true, Fault::failed, 3, 1},
+               {3, true, Fault::refused, 3, 1},
                {3, true, Fault::timed_out, 2, 1},
                {3, true, Fault::not_ready, 1 + 61, 1},  // and is asked again for two minutes
                {60000, false, {}, 64, 0}};

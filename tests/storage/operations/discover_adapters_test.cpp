@@ -298,4 +298,11 @@ TEST(DiscoverAdapters, ReadSataDrivesByTheirOwnCommands) {
   EXPECT_FALSE(Operations::readSataDrive(drive));
 }
 
+TEST(DiscoverAdapters, EndWithoutAFailureWhenAllIsWell) {
+  const Machine machine{two_boxes};
+  const auto root = told::read(machine);
+  for (const Core::OperationReturn& result : root->Reenumerate())
+    EXPECT_TRUE(result) << result.getValueFor(ATTR_NAME_OPERATION_NAME);
+}
+
 }  // namespace

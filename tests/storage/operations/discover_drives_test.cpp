@@ -142,4 +142,17 @@ TEST(DiscoverDrives, ReachesThemOnceTheControllerListsThem) {
   EXPECT_EQ(serial_number(), "S");
 }
 
+/// The controller lists it with its tapes.
+TEST(DiscoverDrives, LeavesADiskThatIsNoneForArraysAloneUntilThoseAreKnown) {
+  const Machine machine{"controller", "sas-drive\ntape-drive\nlogical-drive drives=1"};
+  machine->traffic.answer(simulator::bmic(0x92), {simulator::Bytes(sizeof(payload::PASS_THROUGH_SPECIAL_INQUIRY))});
+  machine->device("tape-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.wLogicalBlockSize = 512; };
+  const auto root = read(machine);
+  const auto type = [&] { return value_of(*Core::findDown<Schema::PhysicalDrive>(*root).at(1), ATTR_NAME_DRIVE_TYPE); };
+  EXPECT_EQ(type(), "UNSUPPORTED_FOR_RAID");
+  machine->traffic.disturb(simulator::Fault::failed, simulator::bmic(drive_configuration), 1000);
+  root->Reenumerate();
+  EXPECT_EQ(type(), "DATA");
+}
+
 }  // namespace

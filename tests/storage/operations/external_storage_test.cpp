@@ -52,7 +52,9 @@ TEST(ExternalStorage, HasIdentifiersThatOneBoardReverses) {
   const auto identifier = [](std::string_view handle) {
     return device_field(handle, Core::SysMod::DeviceField::volume_id);
   };
-  const LogicalDeviceIterator plain(controller->handle(), "90050000"), reversed(controller->handle(), board);
+  Core::SysMod::Patience patience;
+  const LogicalDeviceIterator plain(controller->handle(), patience, "90050000"),
+      reversed(controller->handle(), patience, board);
   EXPECT_EQ(identifier(plain.external().at(0)), "41424344454647480000000000000000");
   EXPECT_EQ(identifier(reversed.external().at(0)), "44434241484746450000000000000000");
   EXPECT_EQ(identifier(reversed.find(0)), identifier(plain.find(0))) << "it is the controller's own";

@@ -66,6 +66,11 @@ TEST(DeviceHandle, TellsAPersonWhereToLook) {
   table[DeviceField::address] = "CISS:0000000000000101";
   EXPECT_EQ(place_in_words(toDeviceInfo(table)),
             "the device at CISS:0000000000000101 behind the controller npqi1 at PCI address 0001:0b:0a.2");
+
+  PropertyTable adapter;
+  adapter[DeviceField::device_type] = "CSMI_HBA";
+  adapter[DeviceField::node] = "/dev/mpt2ctl:0";
+  EXPECT_EQ(place_in_words(toDeviceInfo(adapter)), "the adapter /dev/mpt2ctl:0");
 }
 
 }  // namespace

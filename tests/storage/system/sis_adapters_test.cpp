@@ -83,4 +83,16 @@ TEST(SisAdapters, TakeCommandsWhereTheirFirmwareOrTheSystemSays) {
   }
 }
 
+TEST(SisAdapters, AreKnownByTheNumberOfTheirHost) {
+  const std::string controller = "controller driver=aacraid";
+  const Machine machine{controller, controller};
+  machine->traffic.answer(driver_ioctl(0x42008), firmware_answer(0));
+  for (const std::string place : {"0:1:3:0", "1:1:5:0"}) {
+    machine->entries["/sys/class/scsi_device/" + place + "/device/type"] = [] { return "13\n"; };
+    machine->entries["/sys/class/scsi_device/" + place + "/device/model"] = [] { return "Kestro Adapter\n"; };
+  }
+  EXPECT_EQ(found(DeviceField::address), (Texts{"SCSI:0:3:0", "SCSI:0:5:0"}));
+  EXPECT_TRUE(sisAdapters([](const auto&) { return false; }).empty()) << "they may not be found";
+}
+
 }  // namespace

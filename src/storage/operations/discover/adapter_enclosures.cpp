@@ -6,6 +6,7 @@
 #include "storage/command/questions.hpp"
 #include "storage/command/scsi_commands.hpp"
 #include "storage/common/debug_logger.hpp"
+#include "storage/operations/read/adapter_drive.hpp"
 #include "storage/operations/read/enclosure.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/physical_devices.hpp"
@@ -79,7 +80,7 @@ std::shared_ptr<Schema::SEP> read_processor(const std::string& handle) {
   const auto processor = std::make_shared<Schema::SEP>(handle, Core::SysMod::getSasAddress(handle));
   SCSIIdentify inquiry;
   inquiry.PassThrough(true);
-  if (!inquiry(*processor)) return nullptr;
+  if (!identify(*processor, inquiry)) return nullptr;
   processor->Publish(ATTR_NAME_PORT, Core::SysMod::getPhyIdentifier(handle));
   processor->Publish(ATTR_NAME_WWID, Core::SysMod::getSasAddress(handle));
   processor->Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.result()->revision)));

@@ -80,7 +80,9 @@ std::shared_ptr<Core::Device> working(const std::string& handle, std::string_vie
   constexpr std::uint16_t least_logical = 32, least_physical = 128;
   ConcreteBMICDevice adapter(handle, least_logical, least_physical);
   Questions questions;
-  const auto identity = questions.ask<IdentifyControllerTrait>(adapter, run).result();
+  const auto& question = questions.ask<IdentifyControllerTrait>(adapter, run);
+  if (!question.isAnswered()) search_gaps::add(Core::SysMod::place_in_words(handle), unseen::all);
+  const auto identity = question.result();
   if (!identity) return nullptr;
   const Identify& reply = *identity;
 
@@ -165,7 +167,10 @@ std::shared_ptr<Core::Device> controller_behind(const std::string& handle, unsig
   return controller;
 }
 
+/// A look at the whole host begins here.
 void discover(Schema::ModRoot& root) {
+  search_gaps::forget();
+  Core::SysMod::Patience::beginSearch();
   receive_controllers(root, Interface::SysMod::Discovery::arrayControllers(
                                 [](const PropertyTable& adapter) { return !name_of(adapter).empty(); }));
 }

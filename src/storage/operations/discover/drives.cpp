@@ -53,7 +53,8 @@ PhysicalDrive::EnDriveType type_without_role(const Core::Device& controller) {
 }
 
 /// Disks that the controller can't make arrays of. It lists them with its tapes.
-void find_unsuitable_drives(Schema::ArrayController& controller, Core::Device& parent, const auto& belongs) {
+void find_unsuitable_drives(Schema::ArrayController& controller, Core::Device& parent, const auto& belongs,
+                            PhysicalDrive::EnDriveType role) {
   constexpr std::uint8_t disk = 0x00, zoned_disk = 0x14;
   for (const std::string& handle : controller.physicalDevices().ofType(TAPE_DRIVE)) {
     const std::uint16_t number = Core::SysMod::getDeviceIndex(handle);
@@ -62,7 +63,7 @@ void find_unsuitable_drives(Schema::ArrayController& controller, Core::Device& p
     const std::uint8_t type = inquiry->deviceInformationResponse.bDeviceType & 0x7F;
     if (!inquiry || (type != disk && type != zoned_disk)) continue;
     if (ask<IdentifyPhysicalDriveTrait>(controller, number)->wLogicalBlockSize != 0)
-      parent.receive(std::make_shared<PhysicalDrive>(handle, number, PhysicalDrive::unsupportedForRaid));
+      parent.receive(std::make_shared<PhysicalDrive>(handle, number, role));
   }
 }
 
@@ -96,7 +97,7 @@ OperationReturn discover(Core::Device& parent) {
       found->PublishFlag(names::ATTR_NAME_IS_ACTIVE_SPARE, roles.activeSpare.contains(drive));
     parent.receive(found);
   }
-  find_unsuitable_drives(controller, parent, belongs);
+  find_unsuitable_drives(controller, parent, belongs, result ? PhysicalDrive::unsupportedForRaid : otherwise);
   return result;
 }
 

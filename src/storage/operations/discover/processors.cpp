@@ -173,13 +173,15 @@ OperationReturn discover_processors(Schema::StorageEnclosure& enclosure) {
   return OperationReturn();
 }
 
+bool is_behind_adapter(Core::Device& device) { return !Core::findUp<ArrayController>(device); }
+
 const Core::OperationRows rows = {
     {OPERATION_DISCOVER_SEPS, Kind::discover, on<discover_without_box<SEP>, discover_processors>,
      Schema::notDuringActivation},
     {OPERATION_DISCOVER_EXPANDERS, Kind::discover,
      on<discover_without_box<Expander>,
         discover_in_boxes<Expander, &BoxStatus::bExpanderCount, &BoxStatus::wExpanderDeviceNumbers>>,
-     Schema::notDuringActivation}};
+     Schema::notDuringActivation + Core::Filter{{is_behind_adapter, ATTR_VALUE_UNAVAILABLE_REASON_NOT_APPLICABLE}}}};
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include "storage/operations/read/adapter_drive.hpp"
 
+#include "base/search_gaps.hpp"
 #include "base/text.hpp"
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/questions.hpp"
@@ -7,6 +8,7 @@
 #include "storage/common/conversion.hpp"
 #include "storage/core/publisher.hpp"
 #include "storage/operations/marketing_blocks.hpp"
+#include "storage/system/device_handle.hpp"
 
 namespace Operations {
 
@@ -60,13 +62,26 @@ void publish_capacity(Core::AttributeSource& drive, const Capacity& capacity) {
   drive.Publish(ATTR_NAME_MARKETING_BLOCKS, marketingBlocksFor(drive));
 }
 
+/// Without the answer the device isn't found, or not as what it is.
+void ask_for_presence(ConcreteSCSIDevice& device, ScsiCommand& question) {
+  const auto ending = Core::SysMod::Patience().ask([&] {
+    question(device);
+    return question.ending();
+  });
+  if (ending != Core::SysMod::Ending::answered)
+    search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+}
+
 class SasReader {
  public:
   explicit SasReader(NonKestroArrayPhysicalDrive& drive) : drive_(drive) {}
 
   bool read() {
-    const auto& inquiry = ask<SCSIIdentify>().result();
-    if (!inquiry) return false;
+    SCSIIdentify question;
+    question.PassThrough(true);
+    question.SetTimeout(DriveQuestions::patience);
+    if (!identify(drive_, question)) return false;
+    const auto& inquiry = question.result();
     const bool is_disk = inquiry->type == 0;
     const Kind kind = is_disk ? publish_identity(*inquiry) : Kind();
     const auto capacity = read_capacity();
@@ -82,7 +97,11 @@ class SasReader {
   }
 
   Kind publish_identity(const StandardInquiry& inquiry) {
-    const auto pages = ask<SupportedVPDPages>().pages();
+    SupportedVPDPages supported;  // they tell a SATA drive from others
+    supported.PassThrough(true);
+    supported.SetTimeout(DriveQuestions::patience);
+    ask_for_presence(drive_, supported);
+    const auto pages = supported.pages();
     drive_.Publish(ATTR_NAME_DRIVE_MODEL,
                    trimmed(std::string(field_text(inquiry.vendor)).append(field_text(inquiry.product))));
     drive_.Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.revision)));
@@ -113,6 +132,11 @@ class SasReader {
 };
 
 }  // namespace
+
+bool identify(ConcreteSCSIDevice& device, SCSIIdentify& inquiry) {
+  ask_for_presence(device, inquiry);
+  return static_cast<bool>(inquiry.result());
+}
 
 bool readSasDrive(NonKestroArrayPhysicalDrive& drive) { return SasReader(drive).read(); }
 

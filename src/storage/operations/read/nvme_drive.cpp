@@ -4,12 +4,14 @@
 
 #include "base/driver_record.hpp"
 #include "base/nvme_data.hpp"
+#include "base/search_gaps.hpp"
 #include "storage/core/publisher.hpp"
 #include "storage/operations/marketing_blocks.hpp"
 #include "storage/operations/read/adapter_drive.hpp"
 #include "storage/operations/read/drive/wear.hpp"
 #include "storage/system/device_handle.hpp"
 #include "storage/system/nvme_management.hpp"
+#include "storage/system/patience.hpp"
 
 namespace Operations {
 
@@ -65,7 +67,11 @@ void publish_health(NonKestroArrayPhysicalDrive& drive, host::ManagementSession&
                          .dword10 = (dwords - 1) << 16 | health_information,
                          .fromDevice = 1,
                          .timeout = 2'000'000};
-  if (Nvme_AdminPassthru(session, block, driver_record(log).bytes) != 0) {
+  using Core::SysMod::Ending;
+  const Ending ending = Core::SysMod::Patience(std::chrono::seconds(2)).ask([&] {
+    return Nvme_AdminPassthru(session, block, driver_record(log).bytes) == 0 ? Ending::answered : Ending::failed;
+  });
+  if (ending != Ending::answered) {
     drive.Publish(ATTR_NAME_STATUS, ATTR_VALUE_STATUS_UNKNOWN);
     return;
   }
@@ -84,13 +90,16 @@ bool readNvmeDrive(Core::Device& adapter, NonKestroArrayPhysicalDrive& drive) {
   using Core::SysMod::device_field;
   using Core::SysMod::DeviceField;
   const std::string& handle = drive.ConcreteSCSIDevice::handle();
-  const host::Asking asked(Core::SysMod::place_in_words(handle));
+  const std::string name = Core::SysMod::place_in_words(handle);
+  const host::Asking asked(name);
   adapter.PublishChoice(ATTR_NAME_NVME_DATA_EXTRACTION_METHOD, "NONE");
   drive.Publish(ATTR_NAME_DEVICE_NODE_NAME, device_field(handle, DeviceField::node));
   const auto session = Nvme_Open(adapterList, device_field(handle, DeviceField::adapter_name));
-  if (!session) return false;
   std::array<std::uint8_t, sizeof(NvmeControllerData)> data{};
-  if (Nvme_Identify(*session, -1, data) != 0) return false;
+  if (!session || !Nvme_IdentifyController(*session, data)) {
+    search_gaps::add(name, unseen::only_itself);
+    return false;
+  }
   adapter.PublishChoice(ATTR_NAME_NVME_DATA_EXTRACTION_METHOD, "NATIVE");
   const auto controller = record_at<NvmeControllerData>(data);
   Core::publish(drive, controller, identity);

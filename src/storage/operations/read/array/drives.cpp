@@ -95,15 +95,24 @@ std::optional<CommonSize> publishCommonDriveSize(Schema::Array& array, ArrayTrou
   return size;
 }
 
-/// A spare whose size nobody knows may be too small.
+/// A spare whose size nobody knows may be too small. People learn which one it is.
 std::string_view checkSpareDriveSize(Schema::Array& array, const CommonSize& needed) {
-  const std::vector<Member> spares = members(array, array.drives().spare);
-  for (const Member& spare : spares) {
+  array.Clear(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
+  const auto unknown = [&](std::uint16_t drive, const std::string& place) {
+    array.Publish(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT,
+                  "its spare, drive " + std::to_string(drive) + place + ", is missing or doesn't tell its size");
+    return names::ATTR_VALUE_STATUS_UNKNOWN;
+  };
+  Schema::DriveMap missing = array.drives().spare, found;
+  for (const Member& spare : members(array, missing)) {
+    const std::uint16_t number = spare.drive->physicalDriveNumber();
     const std::uint64_t blocks = blocks_of(spare);
-    if (blocks == 0) return names::ATTR_VALUE_STATUS_UNKNOWN;
+    if (blocks == 0) return unknown(number, " in bay " + std::to_string(spare.status->bPhysicalBay));
     if (blocks < needed.blocks) return names::ATTR_VALUE_STATUS_SPARE_DRIVE_SIZE_TOO_SMALL;
+    found.insert(number);
   }
-  return spares.size() == array.drives().spare.size() ? "" : names::ATTR_VALUE_STATUS_UNKNOWN;
+  missing -= found;
+  return missing.empty() ? std::string_view() : unknown(missing.numbers().front(), "");
 }
 
 bool checkForPredictiveFailedDataDrive(Schema::Array& array) {

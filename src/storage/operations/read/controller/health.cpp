@@ -53,7 +53,7 @@ void checkForAbnormalLogicalDriveStatus(const ControllerReplies& replies, const 
   for (const LogicalDrives::Drive& drive : logical.drives) {
     if (abnormal) break;
     const auto& status = replies.controller.asked<SenseLogicalDriveStatusTrait>(drive.number);
-    if (!status.result() && !is_refused(status)) break;
+    if (!status.isAnswered()) break;
     abnormal =
         status.result()->bUnitStatus == wrong_drive_replaced || status.result()->bUnitStatus == drive_not_connected;
   }

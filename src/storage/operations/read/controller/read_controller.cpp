@@ -55,6 +55,9 @@ void publish_all(ControllerReplies& replies, OperationReturn& result) {
     publishControllerFeatureInfo(replies);
     publish_state(replies, settings, result);
   }
+  if (Schema::isActivatingFirmware(controller))
+    search_gaps::add(Core::SysMod::place_in_words(controller.handle()), unseen::drives | unseen::processors,
+                     "it is activating firmware, or doesn't say how that stands");
   if (recognized) publishOOBInfo(controller);
   publishProductInfo(replies);
 }

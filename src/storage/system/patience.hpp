@@ -1,0 +1,85 @@
+// How the search for devices asks what it can't do without: again, where that can help.
+//
+//   Patience patience;
+//   if (patience.ask([&] { return ending_of(send(request), request); }) != Ending::answered) search_gaps::add(...);
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+#include "base/requests.hpp"
+#include "base/sense_data.hpp"
+
+namespace Core::SysMod {
+
+enum class Ending {
+  answered,  ///< also that the device doesn't know the question, or that nobody is there
+  failed,
+  not_ready,  ///< the device wants to be asked later
+  out_of_time,
+};
+
+/// Of a question that didn't bring what it asked for.
+Ending ending_of(std::int32_t error, std::uint16_t commandStatus, std::uint8_t scsiStatus, const SenseData& sense);
+Ending ending_of(bool sent, const Interface::SysMod::Command::Outcome& outcome);
+/// Of one to a driver, which returns an error number.
+inline Ending ending_of(int error) { return error == 0 ? Ending::answered : ending_of(error, 0, 0, {}); }
+
+/// With one device, for as long as it is looked at.
+class Patience {
+ public:
+  /// A question that takes so long before it fails has run out of time, whatever its driver says.
+  explicit Patience(std::chrono::microseconds limit = std::chrono::seconds(15)) : limit_(limit) {}
+
+  /// `send` returns an Ending. A question that fails is sent once more. A device that isn't ready is waited for, and
+  /// one that let two questions run out of time isn't asked any more.
+  template <class Send>
+  Ending ask(Send&& send) {
+    for (unsigned failures = 0;;) {
+      const Ending ending = sendTimed(send);
+      const bool again = ending == Ending::failed ? ++failures == 1 : ending == Ending::not_ready && wait();
+      if (!again) return ending;
+    }
+  }
+  /// The same about a part of the device. However long that takes, the device itself isn't silent for it.
+  template <class Send>
+  Ending askAboutPart(Send&& send) {
+    const unsigned silences = silences_;
+    const Ending ending = ask(send);
+    silences_ = silences;
+    return ending;
+  }
+  /// For a detail, which isn't worth a second time.
+  template <class Send>
+  Ending askOnce(Send&& send) {
+    return isOver() ? Ending::out_of_time : send();
+  }
+
+  /// Whether the device isn't asked any more.
+  bool isOver() const { return silences_ >= mostSilences; }
+  /// Whether the device has been waited for long enough.
+  bool hasWaited() const { return hasWaited_; }
+  void stopWaiting() { hasWaited_ = true; }
+
+  /// Another search for devices begins. In each no more than two minutes are spent on waiting.
+  static void beginSearch();
+
+ private:
+  template <class Send>
+  Ending sendTimed(Send&& send) {
+    if (isOver()) return Ending::out_of_time;
+    const auto start = std::chrono::steady_clock::now();
+    Ending ending = send();
+    if (ending == Ending::failed && std::chrono::steady_clock::now() - start >= limit_) ending = Ending::out_of_time;
+    silences_ += ending == Ending::out_of_time;
+    return ending;
+  }
+  bool wait();
+
+  static constexpr unsigned mostSilences = 2;
+  std::chrono::microseconds limit_;
+  unsigned silences_ = 0;
+  bool hasWaited_ = false;
+};
+
+}  // namespace Core::SysMod
