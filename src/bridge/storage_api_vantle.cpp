@@ -138,6 +138,11 @@ void StorageApiVantle::reenumerate(const std::string& id) {
   }
 }
 
+bool StorageApiVantle::leaves_questions_open(const std::string& id) {
+  const Lock lock(*this);
+  return left_open_.contains(id);
+}
+
 bool StorageApiVantle::exists(const std::string& id) {
   const Lock lock(*this);
   return findDevice(id) != nullptr;

@@ -35,7 +35,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   Identities getAssociatedDevices(const std::string& id) override;
   DeviceCommands& commands() override { return *this; }
 
-  bool leaves_questions_open(const std::string& id) override { return left_open_.contains(id); }
+  bool leaves_questions_open(const std::string& id) override;
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override;
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) override;
   std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) override;

@@ -54,9 +54,10 @@ void log_health_failure(const Controller& controller, Status status, ComponentLo
                 controller.id);
 }
 
+constexpr Status unknown_command = 1, wrong_parameter = 3, no_such_drive = 12;  // the firmware's words
+
 /// Whether a controller has answered a question: also that it has nothing of the kind, or doesn't know the question.
 bool is_answer(Status status) {
-  constexpr Status unknown_command = 1, wrong_parameter = 3, no_such_drive = 12;  // the firmware's words
   constexpr Status answers[] = {done, unknown_command, wrong_parameter, no_such_drive, no_controller, not_supported};
   return std::ranges::count(answers, status) != 0;
 }
@@ -150,7 +151,6 @@ void take(const Megaraid_DriveInfo::Inquiry& inquiry, DunmarDrive& drive) {
 }
 
 std::string why_unknown(Status status) {
-  constexpr Status no_such_drive = 12;
   return status == no_such_drive ? "Device ID not found"
                                  : "GetPDInfo : ProcessLibCommandCall failed; rval =" + std::to_string(status);
 }

@@ -20,7 +20,7 @@ struct DirectFlash : PackageRun, testing::Test {
       EXPECT_EQ(path, folder / "image.fw");
       DunmarDrive now = drive;
       on_last_look(now);
-      if (!may_be_flashed(now)) return false;
+      if (!may_be_flashed(now) && !may_be_flashed(now)) return false;  // a refused attempt can have another one follow
       flashed += drive.serial_number;
       drive.firmware = drive.component_firmware;
       return true;

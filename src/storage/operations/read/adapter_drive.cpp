@@ -77,11 +77,9 @@ class SasReader {
   explicit SasReader(NonKestroArrayPhysicalDrive& drive) : drive_(drive) {}
 
   bool read() {
-    SCSIIdentify question;
-    question.PassThrough(true);
-    question.SetTimeout(DriveQuestions::patience);
-    if (!identify(drive_, question)) return false;
+    const auto question = ask_for_presence<SCSIIdentify>();
     const auto& inquiry = question.result();
+    if (!inquiry) return false;
     const bool is_disk = inquiry->type == 0;
     const Kind kind = is_disk ? publish_identity(*inquiry) : Kind();
     const auto capacity = read_capacity();
@@ -95,13 +93,17 @@ class SasReader {
   const Query& ask() {
     return questions_.ask<Query>(drive_, one_run);
   }
+  template <class Query>
+  Query ask_for_presence() {
+    Query question;
+    question.PassThrough(true);
+    question.SetTimeout(DriveQuestions::patience);
+    Operations::ask_for_presence(drive_, question);
+    return question;
+  }
 
   Kind publish_identity(const StandardInquiry& inquiry) {
-    SupportedVPDPages supported;  // they tell a SATA drive from others
-    supported.PassThrough(true);
-    supported.SetTimeout(DriveQuestions::patience);
-    ask_for_presence(drive_, supported);
-    const auto pages = supported.pages();
+    const auto pages = ask_for_presence<SupportedVPDPages>().pages();  // they tell a SATA drive from others
     drive_.Publish(ATTR_NAME_DRIVE_MODEL,
                    trimmed(std::string(field_text(inquiry.vendor)).append(field_text(inquiry.product))));
     drive_.Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.revision)));
