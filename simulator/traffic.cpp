@@ -123,6 +123,7 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
 
   const Answer* const prepared = answer_for(passage);
   Answer answer = fault == Fault::ignored ? Answer{} : prepared ? *prepared : execute();
+  if (fault == Fault::unheard) return Answer{.command_status = out_of_time};
   if (fault == Fault::nonsense) distort(answer, command);
   if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
   if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;

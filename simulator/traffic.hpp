@@ -26,6 +26,7 @@ enum class Fault {
   busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
   ignored,     ///< the device says that it did it, and did nothing
+  unheard,     ///< the device does it, and the driver gives up before it says so
 };
 
 /// A command as the log keeps it.

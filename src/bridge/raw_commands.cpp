@@ -262,7 +262,7 @@ ImageSent StorageApiVantle::SCSI_WriteBuffer(const std::string& id, ConstBytes i
     blocks.push_back(WriteBuffer(activation, 0, 0).front());
   ImageSent sent = send_image(drive, blocks, image, "SCSI Write Buffer mode 0x", mode);
   const bool last_activates = activate && (deferred || mode == 0x05 || mode == 0x07);
-  sent.all_but_last = sent.all_but_last && last_activates;
+  sent.may_run = sent.all_but_last && last_activates;
   return sent;
 }
 
@@ -299,10 +299,10 @@ bool StorageApiVantle::ATA_DeviceReset(const std::string& id) {
   return drive && send(*drive, road_to(drive, Road::read), ATADeviceReset(), {}, "ATA Device Reset");
 }
 
-bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) {
+ImageSent StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) {
   const Lock lock(*this);
   const Device drive = findDevice(id);
-  if (!drive || !are_whole_blocks(image.size())) return false;
+  if (!drive || !are_whole_blocks(image.size())) return {};
   bool asks_for_data = false;
   const auto download = [&](std::size_t segment) {
     std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block, segment);
@@ -310,7 +310,7 @@ bool StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBytes i
     return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, &asks_for_data);
   };
   constexpr std::size_t usual_segment = 64, single_block = 1;
-  const bool sent = download(usual_segment);
+  const ImageSent sent = download(usual_segment);
   // A drive that waits for more than a segment has takes the image only in single blocks.
   return asks_for_data && mode != 0x07 ? download(single_block) : sent;
 }

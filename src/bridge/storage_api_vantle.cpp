@@ -222,6 +222,13 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
   return static_cast<bool>(*result);
 }
 
+/// Of a device that took no more: whether that was at the end, and without a word.
+static bool may_have_it_all(const Core::AttributeSource& failure) {
+  const bool was_collecting = failure.getValueFor(names::ATTR_NAME_COMMAND_NAME).starts_with("Collect");
+  return !was_collecting && (failure.hasAttribute(names::ATTR_NAME_LOW_LEVEL_STATUS) ||
+                             failure.hasAttributeAndIs(names::ATTR_NAME_SCSI_SENSE_KEY, "0"));
+}
+
 Flashed StorageApiVantle::flashed(Core::Device& owner, std::string_view operation,
                                   const std::optional<Core::OperationReturn>& result) {
   if (result && *result) return true;
@@ -254,7 +261,7 @@ Flashed StorageApiVantle::flashed(Core::Device& owner, std::string_view operatio
   for (const auto& [attribute, value, text] : reasons)
     for (const Core::AttributeSource& source : told)
       if (source.hasAttributeAndIs(attribute, value)) return {false, text};
-  return false;
+  return {false, "", std::ranges::any_of(told, may_have_it_all)};
 }
 
 Flashed StorageApiVantle::KA_Flash(const std::string& id, ConstBytes image) {
@@ -317,6 +324,7 @@ std::optional<NvmeImageSent> StorageApiVantle::NVME_WriteBuffer(const std::strin
   const bool succeeded = static_cast<bool>(*result);
   return NvmeImageSent{.succeeded = succeeded,
                        .wants_reset = result->hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW),
+                       .all_but_last = result->hasAttributeAndIs(names::ATTR_NAME_COMMAND_NAME, "NVMe Firmware Commit"),
                        .failure = succeeded ? "" : describe(*result)};
 }
 

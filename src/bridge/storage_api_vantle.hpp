@@ -47,7 +47,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override;
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) override;
   std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) override;
-  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override;
+  ImageSent ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override;
   bool ATA_DeviceReset(const std::string& id) override;
 
   std::optional<NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override;

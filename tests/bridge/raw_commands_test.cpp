@@ -70,7 +70,7 @@ TEST_F(RawCommands, SendImagesInSegments) {
     std::string_view interface;
     std::deque<Answer> answers;
     Texts blocks;
-    bool all, all_but_last;
+    bool all, may_run;
   } cases[] = {
       {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, three, true, false},
       {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, true},
@@ -91,7 +91,7 @@ TEST_F(RawCommands, SendImagesInSegments) {
     const hal::ImageSent sent = storage->commands().SCSI_WriteBuffer("D", image, each.mode, 0, each.activate);
     EXPECT_EQ(drive->blocks(), each.blocks);
     EXPECT_EQ(sent.all, each.all);
-    EXPECT_EQ(sent.all_but_last, each.all_but_last);
+    EXPECT_EQ(sent.may_run, each.may_run);
   }
 
   drive->sent.clear();

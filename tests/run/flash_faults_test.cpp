@@ -8,11 +8,11 @@ namespace {
 using simulator::Fault;
 using simulator::Passage;
 
+constexpr int always = 100000;
+
 class FlashFaults : public FlashInOneWay, public testing::WithParamInterface<std::tuple<Way, Fault>> {
  protected:
   FlashFaults() : FlashInOneWay(std::get<Way>(GetParam())) {}
-
-  static constexpr int always = 100000;
 
   /// Of all commands that go out, those like this one go wrong so many times, from that number on.
   void run_with_fault(const Passage& command, std::size_t from, int times);
@@ -54,7 +54,7 @@ void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int t
 
   EXPECT_NE(status, 2);
   const std::string next = way.kind() == nvme ? firmware(machine).pending() : firmware(machine).queued();
-  EXPECT_TRUE(status < 3 || next != after) << "the next boot installs what failed";
+  EXPECT_TRUE(status < 3 || next != after || says_that_firmware_may_wait()) << "the next boot installs what failed";
   EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
   if (status < 3) {
     machine->reboot();
@@ -82,6 +82,36 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
     run_with_fault(log[i], i, 1);
   }
 }
+
+class Silence : public FlashInOneWay, public testing::WithParamInterface<Way> {
+ protected:
+  Silence() : FlashInOneWay(GetParam()) {}
+};
+
+/// The last command that anybody carries out may have been the one that counts.
+TEST_P(Silence, LeavesNoFirmwareThatNobodyWasToldOf) {
+  const Machine whole{way.controller, way.device};
+  run({"--silent"});
+  const std::vector<Passage> log = whole->traffic.log();
+  for (std::size_t i = 0; i < log.size(); ++i) {
+    if (i > 0 && are_alike(log[i], log[i - 1])) continue;
+    const Machine machine{way.controller, way.device};
+    std::size_t sent = 0;
+    bool is_over = false;
+    machine->traffic.disturb(Fault::unheard, [&](const Passage&) { return !is_over && sent == i; });
+    machine->traffic.disturb(Fault::timed_out, [&](const Passage&) { return !is_over && sent++ >= i; }, always);
+    const int status = run({"--silent"});
+    is_over = true;
+    SCOPED_TRACE(testing::Message() << log[i] << "\nstatus " << status << "\n" << output);
+    EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
+    const bool had_it = firmware(machine).running() == after;
+    machine->reboot();
+    EXPECT_TRUE(firmware(machine).running() == after || status > 1);
+    EXPECT_TRUE(firmware(machine).running() != after || had_it || status == 1 || says_that_firmware_may_wait());
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, Silence, testing::ValuesIn(ways));
 
 /// It may be locked, or about to take over firmware of its own.
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
@@ -135,7 +165,8 @@ TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
 INSTANTIATE_TEST_SUITE_P(Way, Gates, testing::Values(ways[0], ways[2], ways[3], ways[6], ways[10], ways[13]));
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,
-                         testing::Combine(testing::ValuesIn(ways), testing::Values(Fault::failed, Fault::timed_out,
-                                                                                   Fault::cut_short, Fault::nonsense)));
+                         testing::Combine(testing::ValuesIn(ways),
+                                          testing::Values(Fault::failed, Fault::timed_out, Fault::cut_short,
+                                                          Fault::nonsense, Fault::unheard)));
 
 }  // namespace

@@ -67,6 +67,11 @@ class FlashInOneWay : public DrivePackage {
     return {machine->device(way.kind()).declaration(), before, std::string_view::npos};
   }
 
+  bool says_that_firmware_may_wait() const {
+    return output.find("New firmware may be waiting all the same") != std::string::npos ||
+           output.find("Don't reboot the host yet") != std::string::npos;
+  }
+
   const Way way;
   const char* const before = versions().before;
   const char* const after = versions().after;

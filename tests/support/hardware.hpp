@@ -84,7 +84,8 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
                                   bool activate) override {
     const bool taken = send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
     const bool last_fails = failing.contains("last SCSI_WriteBuffer");
-    return {taken && !last_fails, taken && last_fails};
+    const bool may_run = taken && last_fails && activate && (mode == 0x05 || mode == 0x07);
+    return {taken && !last_fails, taken && last_fails, may_run};
   }
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override { return answer("ATA_IdentifyDevice", id); }
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t) override {
@@ -93,8 +94,8 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t) override {
     return answer("ATA_SMARTReadLog", id, {log, page});
   }
-  bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override {
-    return send("ATA_DownloadMicrocode", id, image, {mode, activate});
+  hal::ImageSent ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override {
+    return {.all = send("ATA_DownloadMicrocode", id, image, {mode, activate})};
   }
   bool ATA_DeviceReset(const std::string& id) override { return send("ATA_DeviceReset", id); }
   std::optional<hal::NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override {

@@ -10,7 +10,6 @@
 #include "base/text.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
-#include "engine/runtime/outcome.hpp"
 
 using namespace FileManager::FileInterface;
 using host::ChildResult;
@@ -139,7 +138,7 @@ hal::Flashed PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, cons
                              std::to_string(flash_limit.count()) +
                              " minutes. Don't reboot the host, and don't run this package again, before it has");
   logger_.printf(logs, succeeded ? "Flashed successfully : %d \n" : "Failed to flash : %d \n", result.number);
-  return {succeeded, succeeded ? "" : KestroComponent::new_firmware_may_wait};
+  return {succeeded, "", !succeeded};
 }
 
 ChildResult PelloxDriveInterface::call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit) {

@@ -78,7 +78,7 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::check_controller(const Disk& disk) const 
   logger().printf(logs, "The controller of %s is still flashing %s%s\n", disk.title().c_str(), who.c_str(),
                   ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
-  return Outcome(FlashNotAllowed) << "Its controller is still flashing " << who << ". Don't reboot the host yet";
+  return Outcome(FlashNotAllowed, "Its controller is still flashing " + who + ". Don't reboot the host yet");
 }
 
 Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
@@ -125,7 +125,7 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
     return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
   hal::ImageSent sent;
   for (int attempt = 0; attempt < 3 && !sent; ++attempt)
-    sent.all = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
+    sent = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
   return sent;
 }
 
@@ -145,7 +145,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   logger().printf(logs, "%s\n", result(sent));
   may_hold_image = may_hold_image || sent.all_but_last;
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
-  if (!sent && (!sent.all_but_last || !at_once || rewrites)) return TryAnotherWay();
+  if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;

@@ -30,7 +30,7 @@ class DiskFlashTask : public FlashTask {
 
   Outcome tryNVMEFlash(const Disk& disk);
   /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
-  bool send_to_nvme(const Disk& disk, ConstBytes image) const;
+  hal::ImageSent send_to_nvme(const Disk& disk, ConstBytes image) const;
   // These try one way after another.
   Outcome tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
   Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);

@@ -73,8 +73,8 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return FlashingInterrupt;
   }
   report_begin(device);
-  auto refusal = checkDevice(device);
-  if (!refusal) refusal = judge_again(*run_, chosen_.at(&device), device);
+  if (const auto refusal = checkDevice(device)) return withdraw(device, *refusal);
+  const auto refusal = judge_again(*run_, chosen_.at(&device), device);
   if (!refusal) return tryFlashDevice(device);
   return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
 } catch (const InternalErrorException& error) {

@@ -107,15 +107,15 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   });
   const std::string pending = ask_pending_firmware(controller);
   if (flashed) return confirm(controller, before, pending);
-  const bool may_wait = pending.empty() ? taken.succeeded : compare_versions(pending, before) != 0;
-  Outcome outcome = failure(name, taken.succeeded ? flashed : taken);
-  if (may_wait) outcome.remark(new_firmware_may_wait);
-  return outcome;
+  hal::Flashed& last = taken ? flashed : taken;
+  last.may_wait = pending.empty() ? taken || last.may_wait : compare_versions(pending, before) != 0;
+  return failure(name, last);
 }
 
 Outcome HostFlashTask::failure(const std::string& name, const hal::Flashed& flashed) {
   Outcome outcome = Outcome(FlashFailed) << name << " failed to flash ";
-  if (!flashed.reason.empty()) outcome.remark(flashed.reason);
+  if (!flashed.remark.empty()) outcome.remark(flashed.remark);
+  if (flashed.may_wait) outcome.remark(new_firmware_may_wait);
   return outcome;
 }
 

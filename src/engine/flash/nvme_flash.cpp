@@ -13,37 +13,39 @@ bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wa
 
 }  // namespace
 
-bool DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
+hal::ImageSent DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
   hal::DeviceCommands& hardware = disk.commands();
   const std::string id = disk.getID();
   const CommonLock<hal::StorageApiInterface> all_steps(*disk.getInterface());
   logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
   const auto first = hardware.NVME_WriteBuffer(id, image);
-  if (!first) return false;
+  if (!first) return {};
   if (first->succeeded && hardware.NVME_ActivateWithoutReset(id)) {
     logger().printf(engineering,
                     "Deffered update is successful\nReboot the machine to activate the firmware\n"
                     "Immediate update is successful\n");
-    return true;
+    return {.all = true};
   }
   logger().printf(engineering,
                   "Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
   const auto second = hardware.NVME_WriteBuffer(id, image).value_or(hal::NvmeImageSent());
-  if (is_taken(second)) return true;
+  if (is_taken(second)) return {.all = true};
   logger().printf(engineering, "Failed to flash the NVME Drive\n%s", second.failure.c_str());
-  if (!is_taken(*first)) return false;
+  if (!is_taken(*first)) return {.all_but_last = first->all_but_last || second.all_but_last};
   logger().printf(engineering, "The drive has taken the firmware before, and runs it after a reboot\n");
-  return true;
+  return {.all = true};
 }
 
 Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const bool sent = send_to_nvme(disk, image);
+  const hal::ImageSent sent = send_to_nvme(disk, image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
-  if (!sent) return Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
-  return DeferredFlashSuccess;
+  if (sent) return DeferredFlashSuccess;
+  Outcome failure = Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
+  if (sent.all_but_last) failure.remark(new_firmware_may_wait);
+  return failure;
 }
 
 }  // namespace KestroComponent

@@ -27,21 +27,25 @@ struct _WriteBufferModes {
   bool has(std::uint8_t wanted) const { return (flags & wanted) == wanted; }
 };
 
-/// Whether a device was flashed, and if not, why, as far as that is known.
+/// Whether a device was flashed, with what a person should know besides: why not, as far as that is known.
 struct Flashed {
-  Flashed(bool done, std::string problem = {}) : succeeded(done), reason(std::move(problem)) {}
+  Flashed(bool done, std::string text = {}, bool may_have_it = false)
+      : succeeded(done), remark(std::move(text)), may_wait(may_have_it) {}
   operator bool() const { return succeeded; }
 
   bool succeeded;
-  std::string reason;
+  std::string remark;
+  bool may_wait;  ///< though it failed, the device may have got all of the new firmware
 };
 
 /// Whether a device took an image.
 struct ImageSent {
   bool all = false;
-  /// It took everything but the last command, by which the new firmware is to run at once. A drive that changes over
-  /// may not answer that one: only the version that it runs afterwards tells.
+  /// It took everything but the last command, and may have carried out that one, too.
   bool all_but_last = false;
+  /// The same, and by that command the new firmware runs at once. A drive that changes over may not answer it: only the
+  /// version that it runs afterwards tells.
+  bool may_run = false;
 
   operator bool() const { return all; }
 };
@@ -50,6 +54,7 @@ struct ImageSent {
 struct NvmeImageSent {
   bool succeeded = false;
   bool wants_reset = false;  ///< it names the reset by which it takes over the image, maybe with a failure
+  bool all_but_last = false;
   std::string failure;       ///< for the log: whoever sent the image knows whether it matters
 };
 
@@ -79,7 +84,7 @@ class DeviceCommands {
   /// Pages of 512 bytes, from `page` on.
   virtual std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t size) = 0;
   virtual std::optional<Bytes> ATA_SMARTReadLog(const std::string& id, int log, int page, std::size_t size) = 0;
-  virtual bool ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) = 0;
+  virtual ImageSent ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) = 0;
   virtual bool ATA_DeviceReset(const std::string& id) = 0;
 
   /// The drive is to run the image after a reset. Nothing when it can't be sent any.

@@ -119,7 +119,8 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   Outcome outcome = !flashed                                  ? failed
                     : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
                                                               : Outcome(DeferredDriveFlashSuccess);
-  if (!flashed.reason.empty()) outcome.remark(flashed.reason);
+  if (!flashed.remark.empty()) outcome.remark(flashed.remark);
+  if (flashed.may_wait) outcome.remark(new_firmware_may_wait);
   return outcome;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};

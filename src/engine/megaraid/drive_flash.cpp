@@ -7,7 +7,6 @@
 #include "base/text.hpp"
 #include "engine/megaraid/drives.hpp"
 #include "engine/runtime/files.hpp"
-#include "engine/runtime/outcome.hpp"
 
 namespace megaraid {
 namespace {
@@ -291,7 +290,7 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
   Status status = flash.FlashPDFirmware(at_once, !is_sata);
   if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);
   const bool answers = read_identity(*controller, drive) == done;
-  if (status != done) return {false, flash.may_hold_image() ? KestroComponent::new_firmware_may_wait : ""};
+  if (status != done) return {false, "", flash.may_hold_image()};
   return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 

@@ -255,28 +255,52 @@ TEST_F(DiskFlash, BeginsOnlyWhenTheControllerKeepsNoOtherFirmware) {
 /// Another package, or an end to this one, would come in its way. It may say too late that it was told to begin.
 TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
   constexpr std::uint8_t running = 4, done = 0x10;
+  const std::string question = "BMIC_SenseDeferredUpdateStatus drive", begin = "BMIC_SetDeferredUpdateStatus drive 2";
+  const struct {
+    std::optional<std::uint8_t> answer;  ///< from the beginning on
+    int seconds;                         ///< until it is done
+    int status;
+  } cases[] = {{running, 40, 20}, {running, 1000, 107}, {{}, 10, 20}, {{}, 1000, 107}};
   for (const char* failing : {"", "BMIC_SetDeferredUpdateStatus"})
-    for (const int seconds : {40, 1000}) {
+    for (const auto& [answer, seconds, status] : cases) {
       add("array", {});
       runs("0001");
       hardware->failing = {"NVME_NDU_Check", failing};
-      Hardware::Bytes& answer = hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package();
-      answer[8] = running;
+      hardware->answers[question] = Hardware::Bytes(156);
       int questions = 0;
-      hardware->on_call = [&](const std::string& call) {
-        if (!call.starts_with("BMIC_SenseDeferredUpdateStatus") || ++questions != seconds) return;
-        answer[8] = done;
+      hardware->on_call = [&, answer = answer, seconds = seconds](const std::string& call) {
+        if (call == begin) {
+          hardware->answers.erase(question);
+          if (answer) (hardware->answers[question] = waiting_package())[8] = *answer;
+          questions = 0;
+        }
+        if (call != question || ++questions != seconds) return;
+        (hardware->answers[question] = waiting_package())[8] = done;
         runs("0002");
       };
-      EXPECT_EQ(flash(ndu), seconds == 40 ? 20 : 101) << said;
-      EXPECT_EQ(commands(), "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2");
+      SCOPED_TRACE(testing::Message() << failing << testing::PrintToString(answer) << seconds);
+      EXPECT_EQ(flash(ndu), status) << said;
+      EXPECT_EQ(commands(), "BMIC_WriteDeferredUpdate drive, " + begin);
+      EXPECT_EQ(said.find("Don't reboot the host yet") != said.npos, status == 107) << said;
     }
+}
+
+TEST_F(DiskFlash, BeginsOnlyWhenTheControllerIsDoneWithTheDrive) {
+  add("array", {});
+  (hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package())[8] = 4;
+  EXPECT_EQ(flash(deferred), 103) << said;
+  EXPECT_EQ(commands(), "");
+  add_option("--force-ignore-bad-dev-status");
+  EXPECT_EQ(flash(deferred), 21) << said;
 }
 
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
   add("array", {{names::PhysicalDriveAttrFastWrBufModes, "24"}});
   runs("0001");
+  (hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package())[8] = 0x20;
   EXPECT_EQ(flash(ndu), 107);
+  EXPECT_NE(engineering_log().find("The last firmware that its controller had for this drive couldn't be installed"),
+            std::string::npos);
   const std::string once = "BMIC_WriteDeferredUpdate drive, BMIC_SetDeferredUpdateStatus drive 2, ";
   EXPECT_EQ(commands(), once + once + "BMIC_SetDeferredUpdateStatus drive 8");
 
