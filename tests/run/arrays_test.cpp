@@ -108,19 +108,20 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
     const char* event;
     void (*happen)(const Machine& machine);
     std::ptrdiff_t flashes;
+    int waiting;  ///< that the next boot carries out
   } cases[] = {
-      {"none", [](const Machine&) {}, all},
-      {"a drive fails", [](const Machine& machine) { machine->device("sas-drive-3").tells = fail; }, 2},
-      {"the spare fails", [](const Machine& machine) { machine->device("sas-drive-4").tells = fail; }, 2},
+      {"none", [](const Machine&) {}, all, 6},
+      {"a drive fails", [](const Machine& machine) { machine->device("sas-drive-3").tells = fail; }, 2, 2},
+      {"the spare fails", [](const Machine& machine) { machine->device("sas-drive-4").tells = fail; }, 2, 2},
       {"the array expands",
-       [](const Machine& machine) { machine->device<simulator::LogicalDrive>("logical-drive").tells = expand; }, 2},
+       [](const Machine& machine) { machine->device<simulator::LogicalDrive>("logical-drive").tells = expand; }, 2, 2},
       {"another drive takes one's place",
-       [](const Machine& machine) { machine->device("sas-drive-3").replace("OTHER", ""); }, 5},
-      {"the last drive becomes an array", [](const Machine& machine) { count(machine) = 0; }, 5},
+       [](const Machine& machine) { machine->device("sas-drive-3").replace("OTHER", ""); }, 5, 3},
+      {"the last drive becomes an array", [](const Machine& machine) { count(machine) = 0; }, 5, 5},
       {"their box gets too hot",
-       [](const Machine& machine) { machine->device<simulator::Enclosure>("enclosure").tells = overheat; }, 1},
+       [](const Machine& machine) { machine->device<simulator::Enclosure>("enclosure").tells = overheat; }, 1, 0},
   };
-  for (const auto& [event, happen, flashes] : cases) {
+  for (const auto& [event, happen, flashes, waiting] : cases) {
     SCOPED_TRACE(event);
     const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
                           "logical-drive raid=5 drives=1-3 spares=4\nlogical-drive drives=6"};
@@ -132,12 +133,10 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
                              });
     EXPECT_EQ(run({"--silent"}), flashes == all ? 1 : 7) << output;
     EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), is_flash), flashes) << output;
-    std::stringstream log;
-    log << std::ifstream(folder / "Component.log").rdbuf();
-    std::ptrdiff_t refused = 0;
-    for (std::string line; std::getline(log, line);) refused += line.ends_with("Complete flash, status 103");
-    EXPECT_EQ(refused, all - flashes) << log.str();
-    std::filesystem::remove(folder / "Component.log");
+    int queued = 0;
+    for (const char* drive : {"sas-drive", "sas-drive-2", "sas-drive-3", "sas-drive-4", "sas-drive-5", "sas-drive-6"})
+      queued += machine->device(drive).declaration().get("queued", "") == "SA02";
+    EXPECT_EQ(queued, waiting) << output;
   }
 }
 

@@ -99,7 +99,8 @@ TEST_P(Silence, LeavesNoFirmwareThatNobodyWasToldOf) {
     std::size_t sent = 0;
     bool is_over = false;
     machine->traffic.disturb(Fault::unheard, [&](const Passage&) { return !is_over && sent == i; });
-    machine->traffic.disturb(Fault::timed_out, [&](const Passage&) { return !is_over && sent++ >= i; }, always);
+    machine->traffic.disturb(
+        Fault::timed_out, [&](const Passage&) { return !is_over && sent++ >= i; }, always);
     const int status = run({"--silent"});
     is_over = true;
     SCOPED_TRACE(testing::Message() << log[i] << "\nstatus " << status << "\n" << output);

@@ -1,4 +1,5 @@
 // Whole runs on drives whose controller will install firmware of an earlier flash at the next boot.
+#include "base/payloads.hpp"
 #include "tests/run/drive_package.hpp"
 
 namespace {
@@ -31,6 +32,38 @@ TEST_F(WaitingFirmware, IsNamedWhenItIsLost) {
     EXPECT_EQ(run({"--silent"}), 1) << output;
     EXPECT_EQ(machine->device("sas-drive").declaration().get("queued", ""), "SA02");
     EXPECT_EQ(output.find("Slot 1): SA05\n") != std::string::npos, is_named) << output;
+  }
+}
+
+/// Its array loses a drive while the second is flashed, and can't spare another one when the host boots.
+TEST_F(WaitingFirmware, IsTakenBackWhenAnArrayCanNoLongerSpareItsDrives) {
+  const std::string of_array = ", of the same array, ", place = " (Kestro Array ZANTRO 0800 in Slot 1)";
+  for (const bool is_heard : {true, false}) {
+    const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive",
+                          "sas-drive firmware=SA02 queued=SA00\nlogical-drive raid=5 drives=1-4"};
+    unsigned flashes = 0, words = 0;
+    machine->traffic.disturb(
+        simulator::Fault::refused,
+        [&](const simulator::Passage& passage) {
+          flashes += simulator::bmic(0x36)(passage);
+          if (flashes == 2)
+            machine->device("sas-drive-3").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) {
+              status.bDeviceFlags = 0;
+            };
+          return simulator::bmic(0x37)(passage) && ++words > 2 && !is_heard;
+        },
+        1000);
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    for (const std::string& text :
+         {"The flash of Drive 1I:1:1" + place + of_array +
+              (is_heard ? "was cancelled, too" : "couldn't be cancelled: the next reboot activates it"),
+          "Its controller holds firmware SA00 for Drive 1I:1:4" + place + of_array + "which this run didn't send",
+          std::string("3 flash attempts failed")})
+      EXPECT_NE(output.find(text), std::string::npos) << text << "\n" << output;
+    const auto queued = [&](const char* drive) { return machine->device(drive).declaration().get("queued", ""); };
+    EXPECT_EQ(queued("sas-drive"), is_heard ? "" : "SA02");
+    EXPECT_EQ(queued("sas-drive-2"), is_heard ? "" : "SA02");
+    EXPECT_EQ(queued("sas-drive-4"), "SA00");
   }
 }
 

@@ -101,6 +101,13 @@ Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
   return refusal;
 }
 
+Outcome DiskFlashTask::reconsider(hal::FlashDeviceBase& device, Outcome outcome, const Outcome& problem) {
+  const auto queued = std::ranges::find(queued_, &device);
+  if (queued == queued_.end() || !HeldPackage(**queued).cancel()) return outcome;
+  queued_.erase(queued);
+  return withdraw(device, problem);
+}
+
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
 }

@@ -23,6 +23,7 @@ class DiskFlashTask : public FlashTask {
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// With what waits for the other drives of its array: they need all their drives.
   Outcome withdraw(hal::FlashDeviceBase& device, Outcome refusal) override;
+  Outcome reconsider(hal::FlashDeviceBase& device, Outcome outcome, const Outcome& problem) override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
   /// Whether the drive's controller is done with what it was given for it, or for another drive of its array.

@@ -164,14 +164,15 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
+void FlashTask::report_end(FlashDeviceBase& device, Outcome outcome) {
+  const bool is_interrupted = outcome->code == FlashingInterrupt.code;
+  if (!is_interrupted) outcome = check_afterwards(device, outcome);
   logger().logEvent(outcome->counts_as);
-  if (outcome->code == FlashingInterrupt.code) return keep(device, outcome);
+  if (is_interrupted) return keep(device, outcome);
   try {
     require_node(device);
     std::string text(trimmed(outcome.text()));
     if (!text.empty()) text += "\n";
-    check_afterwards(device);
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule,
@@ -185,15 +186,16 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
   }
 }
 
-/// What is found now doesn't change the outcome.
-void FlashTask::check_afterwards(FlashDeviceBase& device) {
-  try {
-    const auto problem = checkDevice(device);
-    if (!problem) return;
-    logger().printf(terminal, "%s\n", problem->text().c_str());
-    worst_.remark(problem->text());
-  } catch (const std::exception&) {
-  }
+Outcome FlashTask::check_afterwards(FlashDeviceBase& device, const Outcome& outcome) try {
+  const auto problem = checkDevice(device);
+  if (!problem) return outcome;
+  const Outcome end = reconsider(device, outcome, *problem);
+  if (end.code() != outcome.code()) return end;
+  logger().printf(terminal, "%s\n", problem->text().c_str());
+  worst_.remark(problem->text());
+  return end;
+} catch (const std::exception&) {
+  return outcome;
 }
 
 void FlashTask::keep(FlashDeviceBase& device, const Outcome& outcome) {

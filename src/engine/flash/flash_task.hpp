@@ -46,6 +46,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
   virtual Outcome withdraw(hal::FlashDeviceBase&, Outcome refusal) { return refusal; }
+  /// How the flash ends of a device that isn't well afterwards: as it did, unless its new firmware waits for a reboot
+  /// and can be taken back.
+  virtual Outcome reconsider(hal::FlashDeviceBase&, Outcome outcome, const Outcome& /*problem*/) { return outcome; }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -78,8 +81,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   OutcomeOr<MayBeFlashed> check_relatives(const hal::FlashDeviceBase& device) const;
   OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
-  void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
-  void check_afterwards(hal::FlashDeviceBase& device);
+  void report_end(hal::FlashDeviceBase& device, Outcome outcome);
+  Outcome check_afterwards(hal::FlashDeviceBase& device, const Outcome& outcome);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 

@@ -55,7 +55,7 @@ struct NvmeImageSent {
   bool succeeded = false;
   bool wants_reset = false;  ///< it names the reset by which it takes over the image, maybe with a failure
   bool all_but_last = false;
-  std::string failure;       ///< for the log: whoever sent the image knows whether it matters
+  std::string failure;  ///< for the log: whoever sent the image knows whether it matters
 };
 
 class DeviceCommands {
