@@ -70,7 +70,7 @@ Answer MegaraidController::execute(const Command& command) {
       download_ = {number, plan.size};
       return {};
     }
-    case MegaraidCommand::take_drive_offline: is_drive_offline_ = part.word != 0; return {};
+    case MegaraidCommand::take_drive_offline: is_drive_offline = part.word != 0; return {};
     default: return refusal(unknown_command);
   }
 }
@@ -134,7 +134,7 @@ std::optional<Answer> MegaraidController::pass_to_nvme(Device& drive, const Comm
     const auto data = tell<NvmeControllerData>(drive, 1, 0);
     return inquiry(command, 0, "NVMe", field_text(data.model), std::string(field_text(data.firmware)), {});
   }
-  if (block[0] != 0x3B || !is_drive_offline_) return refusal(wrong_state);
+  if (block[0] != 0x3B || !is_drive_offline) return refusal(wrong_state);
   constexpr std::uint8_t activate_now = 3, download = 0x11, commit = 0x10;
   constexpr std::uint16_t needs_reset = 0x111;
   const std::uint32_t offset = record_at<be24>(block, 3), size = static_cast<std::uint32_t>(command.sent.size());
@@ -169,7 +169,7 @@ Megaraid_DriveInfo MegaraidController::info_of(Device& drive, std::uint16_t numb
   Megaraid_DriveInfo data{.drive = number, .state = jbod};
   if (is_nvme(drive)) {
     data.interface = Megaraid_DriveInfo::nvme << 4;
-    if (is_drive_offline_) data.state = offline;
+    if (is_drive_offline) data.state = offline;
     data.blocks = tell<NvmeNamespaceData>(drive, 0, 1).blocks;
     data.blockSize = 512;
   } else {

@@ -24,7 +24,7 @@ class MegaraidController : public Adapter {
 
   std::uint8_t slot() const { return slot_; }
   /// Whether a drive has been left so.
-  bool is_drive_offline() const { return is_drive_offline_; }
+  bool is_drive_offline = false;
 
   /// A test can change what the controller tells of its drives.
   std::function<void(Megaraid_DriveInfo&)> tells = [](Megaraid_DriveInfo&) {};
@@ -46,7 +46,6 @@ class MegaraidController : public Adapter {
     std::size_t bytes_left;
   };
   std::optional<Download> download_;
-  bool is_drive_offline_ = false;
 };
 
 }  // namespace simulator

@@ -194,8 +194,19 @@ void MegaraidFaults::run_with_fault(const Passage& command, std::size_t from, un
   EXPECT_TRUE(status != 0 || running(machine, way) == "MR02");
   const bool is_deaf = times != 1 || fault == Fault::ignored,
              is_switch = simulator::megaraid(MegaraidCommand::take_drive_offline)(command);
-  EXPECT_TRUE((is_deaf && is_switch) || !machine->device<MegaraidController>("megaraid-controller").is_drive_offline());
+  bool& is_offline = machine->device<MegaraidController>("megaraid-controller").is_drive_offline;
+  EXPECT_TRUE((is_deaf && is_switch) || !is_offline);
+  const bool is_told = status < 2 || running(machine, way) == "MR02" ||
+                       output.find("New firmware may be waiting all the same") != std::string::npos;
   machine->reboot();
+  EXPECT_TRUE(is_told || running(machine, way) == "MR01") << "the reboot installed what failed";
+  if (is_offline) {
+    EXPECT_EQ(run({"--silent"}), running(machine, way) == "MR02" ? 2 : 6) << output;
+    EXPECT_NE(output.find("Drive 0:252:0(MegaRAID 8i in Slot 1) is offline, and nobody can use it"), std::string::npos)
+        << output;
+    EXPECT_TRUE(is_offline) << "there may be old data on it";
+    is_offline = false;
+  }
   EXPECT_LT(run({"--silent"}), 3) << output;
   machine->reboot();
   EXPECT_EQ(running(machine, way), "MR02");
@@ -205,7 +216,7 @@ TEST_P(MegaraidFaults, ClaimNothingThatTheDriveDoesNotHold) {
   const auto& [way, fault] = GetParam();
   put_image_for(way);
   const Machine machine{way.host()};
-  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
   const std::vector<Passage> log = machine->traffic.log();
   for (std::size_t i = 0; i < log.size(); ++i) {
     run_with_fault(log[i], i, 1);
@@ -214,9 +225,10 @@ TEST_P(MegaraidFaults, ClaimNothingThatTheDriveDoesNotHold) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Way, MegaraidFaults,
-                         testing::Combine(testing::Values(ways[0], ways[2], ways[3], ways[5]),
+                         testing::Combine(testing::Values(ways[0], ways[1], ways[2], ways[3], ways[5]),
                                           testing::Values(Fault::refused, Fault::timed_out, Fault::failed, Fault::busy,
-                                                          Fault::cut_short, Fault::nonsense, Fault::ignored)));
+                                                          Fault::cut_short, Fault::nonsense, Fault::ignored,
+                                                          Fault::unheard)));
 
 TEST_F(MegaraidPackage, GoesOnBehindAControllerOrDriveThatDoesNotAnswer) {
   const Way& way = ways[0];

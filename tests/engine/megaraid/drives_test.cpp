@@ -237,7 +237,7 @@ TEST_F(Drives, ComeBackWhenTheirFlashIsGivenUp) {
       EXPECT_FALSE(given_up) << log();
     } catch (const host::Abandoned&) {
     }
-    EXPECT_FALSE(machine->device<simulator::MegaraidController>("megaraid-controller").is_drive_offline());
+    EXPECT_FALSE(machine->device<simulator::MegaraidController>("megaraid-controller").is_drive_offline);
     EXPECT_FALSE(taken_too_late);
   }
 }
