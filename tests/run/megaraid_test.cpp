@@ -169,6 +169,20 @@ TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   }
 }
 
+TEST_F(MegaraidPackage, SaysWhenNobodyConfirmsTheNewFirmware) {
+  put_image_for(ways[0], 32768);
+  const Machine machine{ways[0].host()};
+  bool is_sent = false;
+  machine->traffic.disturb(
+      Fault::timed_out,
+      [&](const Passage& passage) { return std::exchange(is_sent, is_sent || simulator::scsi(0x3B)(passage)); }, 1000);
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  EXPECT_NE(output.find("Deferred flashing completed successfully and reboot required\n"
+                        "It hasn't answered since, so the new firmware isn't confirmed"),
+            std::string::npos)
+      << output;
+}
+
 class MegaraidFaults : public MegaraidPackage, public testing::WithParamInterface<std::tuple<Way, Fault>> {
  protected:
   /// Of the commands like this one those from that number on go wrong, so many times.

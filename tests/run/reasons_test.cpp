@@ -1,0 +1,50 @@
+// Whole runs in which a device isn't flashed, and the engine knows why.
+#include "tests/run/drive_package.hpp"
+#include "tests/support/told_controller.hpp"
+
+namespace {
+
+struct Case {
+  const char *package, *host, *reason;
+  bool is_offered = true;  ///< as the asterisk in the inventory says
+  void (*prepare)(const Machine& machine, const std::string& folder) = nullptr;
+
+  friend std::ostream& operator<<(std::ostream& stream, const Case& each) { return stream << each.reason; }
+};
+
+void damage_image(const Machine&, const std::string& folder) {
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".bin") std::ofstream(file.path(), std::ios::binary) << std::string(4096, 'x');
+}
+
+void lock_firmware(const Machine& machine, const std::string&) {
+  auto& identity = told::identity(machine->device<told::KestroArray>("controller"));
+  identity.pbFeaturesSupported[8] = 1;
+  identity.dwEncryptionStatus = 1u << 14;
+}
+
+const Case cases[] = {
+    {"controller", "controller firmware=5.00", "Invalid ROM image", true, damage_image},
+    {"controller", "controller firmware=5.00", "Its firmware is locked", true, lock_firmware},
+    {"enclosure-processor", "controller pci=103C:3230:103C:3223 firmware=1.50\nenclosure\nenclosure-processor",
+     "Its controller has to be updated first"},
+    {"enclosure-processor", "controller pci=103C:3230:1000:0072\nenclosure\nenclosure-processor",
+     "There is no way to update it behind this controller", false},
+};
+
+class Reasons : public DrivePackage, public testing::WithParamInterface<Case> {
+ protected:
+  Reasons() : DrivePackage(GetParam().package) {}
+};
+
+TEST_P(Reasons, AreTold) {
+  const Machine machine{GetParam().host};
+  if (GetParam().prepare) GetParam().prepare(machine, folder.path());
+  EXPECT_EQ(inventory().find("* ") != std::string::npos, GetParam().is_offered) << output;
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find(GetParam().reason), std::string::npos) << output;
+}
+
+INSTANTIATE_TEST_SUITE_P(Case, Reasons, testing::ValuesIn(cases));
+
+}  // namespace
