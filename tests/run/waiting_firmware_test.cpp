@@ -1,4 +1,7 @@
 // Whole runs on drives whose controller will install firmware of an earlier flash at the next boot.
+#include <algorithm>
+
+#include "base/ddff.hpp"
 #include "base/payloads.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -33,6 +36,34 @@ TEST_F(WaitingFirmware, IsNamedWhenItIsLost) {
     EXPECT_EQ(machine->device("sas-drive").declaration().get("queued", ""), "SA02");
     EXPECT_EQ(output.find("Slot 1): SA05\n") != std::string::npos, is_named) << output;
   }
+}
+
+/// An array does without one drive at a time.
+TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
+  const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
+                        "logical-drive raid=1 drives=1-2"};
+  const auto about_first = [](std::uint8_t opcode) {
+    return [=](const simulator::Passage& passage) { return simulator::bmic(opcode)(passage) && passage.block[2] == 0; };
+  };
+  payload::SENSE_DEFERRED_UPDATE_STATUS status{};
+  status.DDFFStatus.dwStatus = DDFF::STATUS::DDFF_RUNNING;
+  machine->traffic.answer(
+      [=, has_begun = false](const simulator::Passage& passage) mutable {
+        has_begun = has_begun || about_first(0x37)(passage);
+        return has_begun && about_first(0x27)(passage);
+      },
+      {bytes_of(status)});
+  machine->traffic.disturb(simulator::Fault::ignored, about_first(0x37));
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(
+      output.find("Its controller is still flashing Drive 1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) of the same "
+                  "array. Don't reboot the host yet"),
+      std::string::npos)
+      << output;
+  for (const auto& [drive, version] :
+       {std::pair("sas-drive", "SA01"), {"sas-drive-2", "SA01"}, {"sas-drive-3", "SA02"}})
+    EXPECT_EQ(machine->device(drive).declaration().get("firmware", "SA01"), version) << drive << output;
+  EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), about_first(0x37)), 1) << "nobody cancels it";
 }
 
 /// Its array loses a drive while the second is flashed, and can't spare another one when the host boots.
