@@ -48,7 +48,7 @@ void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int t
   SCOPED_TRACE(text.str());
 
   if (way.has_controller()) {
-    const bool is_deaf = simulator::bmic(0x99)(command) && times != 1;
+    const bool is_deaf = simulator::bmic(0x99)(command) && times != 1 && fault != Fault::unheard;
     EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
   }
 
