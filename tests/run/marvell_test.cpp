@@ -120,6 +120,6 @@ TEST_P(MarvellFaults, ClaimNothingThatTheDriveDoesNotHold) {
 
 INSTANTIATE_TEST_SUITE_P(Fault, MarvellFaults,
                          testing::Values(Fault::refused, Fault::busy, Fault::timed_out, Fault::failed, Fault::cut_short,
-                                         Fault::nonsense, Fault::ignored));
+                                         Fault::nonsense, Fault::ignored, Fault::unheard));
 
 }  // namespace

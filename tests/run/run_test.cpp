@@ -80,14 +80,16 @@ TEST_F(SamplePackage, NeverSaysMoreThanTheControllerHoldsWhateverCommandGoesWron
   }
   EXPECT_GT(commands.size(), 10);
   for (const simulator::Bytes& command : commands)
-    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense}) {
+    for (const Fault fault : {Fault::failed, Fault::cut_short, Fault::nonsense, Fault::unheard}) {
       const Machine machine{"controller firmware=5.00"};
       machine->traffic.disturb(
           fault, [&](const auto& passage) { return passage.block == command; }, 1000);
       const int status = run({"--silent"});
       SCOPED_TRACE(testing::PrintToString(command) + ", fault " + std::to_string(static_cast<int>(fault)) +
                    ", status " + std::to_string(status) + output);
-      EXPECT_TRUE(status > 2 || (status == 1 && firmware(machine).pending() == "5.20"));
+      const bool is_waiting = firmware(machine).pending() == "5.20";
+      EXPECT_TRUE(status == 1 ? is_waiting : status > 2);
+      EXPECT_TRUE(status == 1 || !is_waiting || output.find("New firmware may be waiting all the same") != output.npos);
     }
 }
 
@@ -125,6 +127,16 @@ TEST_F(SamplePackage, TellsWhatAControllerHoldsAfterItsFlash) {
       {"controller firmware=5.00",
        [](const Machine& machine) { machine->traffic.disturb(Fault::failed, second_flash()); }, 7,
        "New firmware may be waiting all the same"},
+      {"controller firmware=5.00",  // it falls silent with the first
+       [](const Machine& machine) {
+         machine->traffic.disturb(
+             Fault::unheard,
+             [has_flashed = false](const auto& passage) mutable {
+               return has_flashed = has_flashed || simulator::bmic(0xF7)(passage);
+             },
+             100000);
+       },
+       7, "New firmware may be waiting all the same"},
   };
   for (const auto& [controller, prepare, status, text] : cases) {
     const Machine machine{controller};
