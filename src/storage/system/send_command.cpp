@@ -56,7 +56,9 @@ bool send(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
   BeginLogSCSICommand(request);
   log_road(node, target);
   const bool sent = SCSICommandHandler::SendSCSICommand(node, target, request);
-  if (sent) request.commandStatus = 0;  // the SCSI status says the rest
+  // The SCSI status says the rest, but not whether all of the data went over.
+  const bool is_short = request.commandStatus == SCSIRequest::fewer_bytes || request.leftSome();
+  if (sent) request.commandStatus = is_short ? SCSIRequest::fewer_bytes : 0;
   EndLogSCSICommand(sent, request);
   return sent;
 }

@@ -117,7 +117,7 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   let_go.machine->traffic.disturb(Fault::timed_out, scsi(0x48));
   expect(let_go.read(), {{ATTR_NAME_ERASE_STATUS, "SANITIZE_FAILED"}});
   let_go.machine->traffic.answer(scsi(0x48), {});
-  EXPECT_EQ(value_of(let_go.read(), ATTR_NAME_STATUS), "OK");
+  expect(let_go.read(), {{ATTR_NAME_STATUS, "ERASE_FAILED"}, {ATTR_NAME_ERASE_STATUS, "SANITIZE_FAILED"}});
 }
 
 TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {
