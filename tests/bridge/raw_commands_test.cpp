@@ -131,8 +131,10 @@ TEST_F(RawCommands, BringData) {
   EXPECT_EQ(storage->commands().SCSI_ReadBuffer("D", 2, 1024), pages);
   EXPECT_FALSE(storage->commands().ATA_ReadLogExt("D", 4, 0, 1000));
 
-  controller->answers = {{.data = pages}};
+  controller->answers = {{.data = pages}, {.data = pages, .commandStatus = 2}};
   EXPECT_EQ(storage->commands().KA_ReadBootStrap("C", 1024), pages);
+  EXPECT_FALSE(storage->commands().KA_ReadBootStrap("C", 1024)) << "a part of it is missing";
+  controller->sent.erase(controller->sent.begin());
   EXPECT_TRUE(storage->commands().KA_WriteBootStrap("C", Bytes{7}, 0x7FD));
   EXPECT_EQ(controller->blocks(), (Texts{"26000000000042"
                                          "00D401000000000000",

@@ -1,5 +1,4 @@
 // Whole runs in which a controller's answer ends before it says all that it has to say.
-#include "base/payload_fields.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/run/drive_package.hpp"
 #include "tests/support/told_controller.hpp"
@@ -10,19 +9,31 @@ using simulator::Fault;
 using simulator::KestroArray;
 using simulator::Passage;
 
-/// The answers that tell how long they are.
-const std::pair<std::uint8_t, const char*> records[] = {
-    {told::identify, "IDENTIFY_CONTROLLER"},
-    {told::features, "SENSE_FEATURE"},
-    {told::drive_status, "LOGICAL_DRIVE_STATUS"},
-    {told::drive_configuration, "LOGICAL_DRIVE_CONFIG"},
-    {told::parameters, "CONTROLLER_PARAMETERS"},
-    {told::subsystem, "SUBSYSTEM_PARAMETERS"},
-    {told::cache, "CACHE_CONFIG_STATUS"},
-    {told::expansion, "SENSE_EXPANSION_ABILITY"},
-    {told::surface_analysis, "SURFACE_STATUS"},
-    {0x65, "SENSE_BUS_PARAMETERS"},
-    {0xE5, "ERASE_STATE"},
+/// The answers that tell how long they are, and where they are cut: behind nothing, and at what decides on a flash.
+struct Record {
+  std::uint8_t opcode;
+  std::vector<std::size_t> places;
+};
+using Identify = payload::IDENTIFY_CONTROLLER;
+const Record records[] = {
+    {told::identify,
+     {0, 1, offsetof(Identify, sRAMFirmwareRev), offsetof(Identify, sRAMFirmwareRev) + 1,
+      offsetof(Identify, sROMFirmwareRev), offsetof(Identify, pbFeaturesSupported),
+      offsetof(Identify, bActiveROMStatus), offsetof(Identify, dwYetMoreControllerFlags),
+      offsetof(Identify, dwTotalStructureLength), offsetof(Identify, sVendorID),
+      offsetof(Identify, dwFixedStructureLength), offsetof(Identify, dwEvenMoreControllerFlags),
+      offsetof(Identify, dwEncryptionStatus), offsetof(Identify, dwExtraControllerFlags), offsetof(Identify, sFWTag),
+      offsetof(Identify, sFWTag) + 1, offsetof(Identify, dwManagedSEDModeStatus), sizeof(Identify) - 1}},
+    {told::features, {0, 2, 4, 8, 12, 16, 20}},
+    {told::drive_status, {0, 1, 512}},
+    {told::drive_configuration, {0, 4, 512}},
+    {told::parameters, {0, 4, 256}},
+    {told::subsystem, {0, 4, 1024}},
+    {told::cache, {0, 4, 256}},
+    {told::expansion, {0, 4, 256}},
+    {told::surface_analysis, {0, 4, 512}},
+    {0x65, {0, 4, 512}},
+    {0xE5, {0, 4, 20}},
 };
 
 /// What keeps a device from being flashed, which a whole answer tells.
@@ -63,27 +74,26 @@ TEST_P(ShortAnswer, OpensNoGate) {
   const Machine machine{GetParam().host};
   const End whole = run_on(machine);
   EXPECT_FALSE(whole.is_flashed) << output;
-  std::size_t runs = 0;
-  for (const auto& [opcode, record] : records) {
-    const std::vector<Passage> log = machine->traffic.log();
-    const auto asked = std::ranges::find_if(log, simulator::bmic(opcode));
-    if (asked == log.end()) continue;
-    std::size_t place = 0;
-    for (const payload::Field& field : payload::fields_of(record)) {
-      for (const unsigned times : {1u, 100000u}) {
-        const Machine other{GetParam().host};
-        other->traffic.disturb(Fault::cut_short, simulator::bmic(opcode), times, place);
-        const End end = run_on(other);
-        ++runs;
-        EXPECT_FALSE(end.is_flashed) << record << " up to " << field.name << ", " << times << " times\n" << output;
-        EXPECT_TRUE(end.status > 2 || end.status == whole.status)
-            << record << " up to " << field.name << ", " << times << " times: " << end.status << "\n"
-            << output;
-      }
-      place += field.size;
+  const auto cut = [&](const simulator::Match& question, std::size_t place) {
+    const Machine other{GetParam().host};
+    other->traffic.disturb(Fault::cut_short, question, 100000, place);
+    const End end = run_on(other);
+    EXPECT_TRUE(!end.is_flashed && (end.status > 2 || end.status == whole.status)) << end.status << "\n" << output;
+  };
+  const std::vector<Passage> log = machine->traffic.log();
+  for (const auto& [opcode, places] : records) {
+    const simulator::Match question = simulator::bmic(opcode);
+    const auto times = std::ranges::count_if(log, question);
+    if (times == 0) continue;
+    for (const std::size_t place : places) {
+      SCOPED_TRACE(testing::Message() << std::hex << int{opcode} << "h, cut at " << std::dec << place);
+      cut(question, place);
+      for (std::ptrdiff_t number = 0; number < times; ++number)  // only this one
+        cut([=, asked = std::ptrdiff_t{0}](
+                const Passage& passage) mutable { return question(passage) && asked++ == number; },
+            place);
     }
   }
-  std::cerr << runs << " runs\n";
 }
 
 const Gate gates[] = {
@@ -95,5 +105,63 @@ const Gate gates[] = {
     {"a drive that is erased", "sas-drive", "controller\nsas-drive state=erasing"},
 };
 INSTANTIATE_TEST_SUITE_P(Gate, ShortAnswer, testing::ValuesIn(gates));
+
+class ControllerPackage : public DrivePackage {
+ protected:
+  ControllerPackage() : DrivePackage("controller") {}
+};
+
+constexpr std::uint8_t identify_block[10] = {0x26, 0, 0, 0, 0, 0, told::identify};
+
+/// It may run anything.
+TEST_F(ControllerPackage, GoesToAControllerWithoutAVersionOnlyByForce) {
+  const Machine machine{"controller"};
+  const auto& controller = machine->device<KestroArray>("controller");
+  payload::IDENTIFY_CONTROLLER told =
+      record_at<payload::IDENTIFY_CONTROLLER>(machine->device("controller").execute({.block = identify_block}).data);
+  std::ranges::fill(told.sRAMFirmwareRev, ' ');
+  std::ranges::fill(told.sFWTag, ' ');
+  machine->traffic.answer(simulator::bmic(told::identify), {bytes_of(told)});
+  EXPECT_EQ(run({"--silent"}), 3) << output;
+  EXPECT_EQ(run({"--silent", "--downgrade"}), 3) << output;
+  EXPECT_EQ(controller.firmware().pending(), "");
+  EXPECT_LT(run({"--silent", "--force"}), 2) << output;
+  EXPECT_EQ(controller.firmware().pending(), "5.20");
+}
+
+/// Such a controller doesn't know it, and its drives are asked.
+constexpr const char* old_controller = "controller pci=103C:323B:103C:3354";
+
+void hide_erase(const Machine& machine, const char* drive) {
+  machine->device(drive).tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.wExtraDeviceFlags = 0; };
+}
+
+class SataDriveBehindOldController : public DrivePackage {
+ protected:
+  SataDriveBehindOldController() : DrivePackage("sata-drive") {}
+};
+TEST_F(SataDriveBehindOldController, IsLeftAloneWhileItDoesNotTellWhetherItIsErased) {
+  const Machine machine{old_controller, "sata-drive state=erasing"};
+  hide_erase(machine, "sata-drive");
+  machine->traffic.answer(simulator::ata(0xB4), {.status = simulator::check_condition});  // without registers
+  EXPECT_GT(run({"--silent"}), 2) << output;
+  EXPECT_EQ(machine->device("sata-drive").declaration().get("queued", ""), "");
+}
+
+class SasDriveBehindOldController : public DrivePackage {};
+TEST_F(SasDriveBehindOldController, IsReportedOnceWhenItsEraseFailed) {
+  const Machine machine{old_controller, "sas-drive state=erase-failed"};
+  hide_erase(machine, "sas-drive");
+  const auto is_free = std::make_shared<bool>(false);
+  const auto frees = [=](const Passage& passage) { return simulator::scsi(0x48)(passage) && (*is_free = true); };
+  machine->traffic.answer(frees, {});
+  simulator::Bytes well(32);
+  well[0] = 0x70, well[7] = 24;
+  machine->traffic.answer([=](const Passage& passage) { return *is_free && simulator::scsi(0x03)(passage); }, {well});
+  EXPECT_GT(run({"--silent"}), 2) << output;
+  EXPECT_NE(output.find("ERASE_FAILED"), output.npos) << output;
+  EXPECT_EQ(machine->device("sas-drive").declaration().get("queued", ""), "");
+  EXPECT_LT(run({"--silent"}), 2) << output;
+}
 
 }  // namespace
