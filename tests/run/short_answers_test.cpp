@@ -11,12 +11,12 @@ using simulator::Passage;
 
 /// The answers that tell how long they are, and where they are cut: behind nothing, and at what decides on a flash.
 struct Record {
-  std::uint8_t opcode;
+  simulator::Match question;
   std::vector<std::size_t> places;
 };
 using Identify = payload::IDENTIFY_CONTROLLER;
 const Record records[] = {
-    {told::identify,
+    {simulator::bmic(told::identify),
      {0, 1, offsetof(Identify, sRAMFirmwareRev), offsetof(Identify, sRAMFirmwareRev) + 1,
       offsetof(Identify, sROMFirmwareRev), offsetof(Identify, pbFeaturesSupported),
       offsetof(Identify, bActiveROMStatus), offsetof(Identify, dwYetMoreControllerFlags),
@@ -24,22 +24,25 @@ const Record records[] = {
       offsetof(Identify, dwFixedStructureLength), offsetof(Identify, dwEvenMoreControllerFlags),
       offsetof(Identify, dwEncryptionStatus), offsetof(Identify, dwExtraControllerFlags), offsetof(Identify, sFWTag),
       offsetof(Identify, sFWTag) + 1, offsetof(Identify, dwManagedSEDModeStatus), sizeof(Identify) - 1}},
-    {told::features, {0, 2, 4, 8, 12, 16, 20}},
-    {told::drive_status, {0, 1, 512}},
-    {told::drive_configuration, {0, 4, 512}},
-    {told::parameters, {0, 4, 256}},
-    {told::subsystem, {0, 4, 1024}},
-    {told::cache, {0, 4, 256}},
-    {told::expansion, {0, 4, 256}},
-    {told::surface_analysis, {0, 4, 512}},
-    {0x65, {0, 4, 512}},
-    {0xE5, {0, 4, 20}},
+    {simulator::bmic(told::features), {0, 2, 4, 8, 12, 16, 20}},
+    {simulator::bmic(told::drive_status), {0, 1, 512}},
+    {simulator::bmic(told::drive_configuration), {0, 4, 512}},
+    {simulator::bmic(told::parameters), {0, 4, 256}},
+    {simulator::bmic(told::subsystem), {0, 4, 1024}},
+    {simulator::bmic(told::cache), {0, 4, 256}},
+    {simulator::bmic(told::expansion), {0, 4, 256}},
+    {simulator::bmic(told::surface_analysis), {0, 4, 512}},
+    {simulator::bmic(0x65), {0, 4, 512}},
+    {simulator::bmic(0xE5), {0, 4, 20}},
+    {simulator::scsi(0x12), {0, 4, 5, 8, 10, 16, 20, 32, 34, 36, 60}},
+    {simulator::scsi(0x5A), {0, 4, 8, 12}},
+    {simulator::ata(0xEC), {0, 20, 46, 48, 54, 60, 94, 256}},
 };
 
 /// What keeps a device from being flashed, which a whole answer tells.
 struct Gate {
   const char *name, *package, *host;
-  void (*shut)(KestroArray& controller) = [](KestroArray&) {};
+  void (*shut)(KestroArray& controller) = nullptr;
 
   friend std::ostream& operator<<(std::ostream& stream, const Gate& gate) { return stream << gate.name; }
 };
@@ -63,7 +66,7 @@ class ShortAnswer : public DrivePackage, public testing::WithParamInterface<Gate
     bool is_flashed;
   };
   End run_on(const Machine& machine) {
-    GetParam().shut(machine->device<KestroArray>("controller"));
+    if (GetParam().shut) GetParam().shut(machine->device<KestroArray>("controller"));
     const int status = run({"--silent"});
     const simulator::Declaration& device = machine->device(GetParam().package).declaration();
     return {status, device.get("pending", "") + device.get("queued", "") != ""};
@@ -81,12 +84,11 @@ TEST_P(ShortAnswer, OpensNoGate) {
     EXPECT_TRUE(!end.is_flashed && (end.status > 2 || end.status == whole.status)) << end.status << "\n" << output;
   };
   const std::vector<Passage> log = machine->traffic.log();
-  for (const auto& [opcode, places] : records) {
-    const simulator::Match question = simulator::bmic(opcode);
+  for (const auto& [question, places] : records) {
     const auto times = std::ranges::count_if(log, question);
     if (times == 0) continue;
     for (const std::size_t place : places) {
-      SCOPED_TRACE(testing::Message() << std::hex << int{opcode} << "h, cut at " << std::dec << place);
+      SCOPED_TRACE(testing::Message() << *std::ranges::find_if(log, question) << ", cut at " << place);
       cut(question, place);
       for (std::ptrdiff_t number = 0; number < times; ++number)  // only this one
         cut([=, asked = std::ptrdiff_t{0}](
@@ -103,6 +105,11 @@ const Gate gates[] = {
     {"a drive's controller that activates firmware", "sas-drive", "controller\nsas-drive", activate_firmware},
     {"a failed logical drive", "sas-drive", "controller\nsas-drive\nsas-drive\nlogical-drive drives=1-2 state=failed"},
     {"a drive that is erased", "sas-drive", "controller\nsas-drive state=erasing"},
+    {"a drive's newer firmware", "sas-drive", "host-bus-adapter\nsas-drive firmware=SA99"},
+    {"a SATA drive's newer firmware", "sata-drive", "host-bus-adapter\nsata-drive firmware=SB99"},
+    {"another maker's drive", "sas-drive", "host-bus-adapter\nsas-drive vendor=OTHER"},
+    {"a processor's newer firmware", "enclosure-processor",
+     "host-bus-adapter\nexpander\nenclosure-processor firmware=9.00"},
 };
 INSTANTIATE_TEST_SUITE_P(Gate, ShortAnswer, testing::ValuesIn(gates));
 

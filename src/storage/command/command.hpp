@@ -230,6 +230,10 @@ class CSMIPauseResumeActivity {
   CSMIRequest request_;
 };
 
+/// How many bytes of a reply every device sends: one that ends before them is no answer.
+template <class Record>
+inline constexpr std::size_t leastReply = 0;
+
 /// A command that brings a reply of known length.
 template <class Command, MadeOfBytes Record>
 class Query : public Command {
@@ -246,7 +250,7 @@ class Query : public Command {
     std::vector<std::uint8_t> bytes(length_);
     this->Request().transferType = EnTransferType::In;
     this->Request().data = bytes;
-    const bool done = Command::sendCommand(device);
+    const bool done = Command::sendCommand(device) && length_ - this->Request().rest >= leastReply<Record>;
     this->Request().data = {};
     reply_ = done ? Reply<Record>(std::move(bytes)) : Reply<Record>();
     return done;

@@ -113,6 +113,7 @@ bool SendATACommand(const std::string& handle, ATARequest& request) {
   const auto returned_sense = std::span(sense).first(carrier.senseLength);
   request.lowLevelStatus = carrier.lowLevelStatus;
   request.commandStatus = carrier.commandStatus;
+  request.rest = carrier.rest;
   request.scsiStatus = carrier.scsiStatus;
   request.senseLength = static_cast<std::uint32_t>(std::min(request.sense.size(), returned_sense.size()));
   std::copy_n(sense.begin(), request.senseLength, request.sense.begin());
