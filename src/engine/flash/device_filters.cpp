@@ -247,7 +247,10 @@ DeviceFilter BlankVersionFilter(const RunContext& run) {
                 {.rule = "Controllers that don't tell their firmware version require --force on command-line",
                  .judge =
                      [](FlashDeviceBase& device) {
-                       return keep_if(!device.isType(hal::TypeKestroArray) || !trimmed(device.firmware()).empty());
+                       // One that doesn't answer at all is refused as silent when its turn comes.
+                       const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(&device);
+                       return keep_if(!controller || !controller->isType(hal::TypeKestroArray) ||
+                                      controller->is_silent() || !trimmed(controller->firmware()).empty());
                      },
                  .outcome = outcomes::NoFlashAttemptMade});
 }

@@ -18,7 +18,7 @@ constexpr Schema::DriveTable<&Maintenance::pbMaintenanceFlags, &Maintenance::wOf
 
 OperationReturn read_leds(Schema::ArrayController& controller) {
   OperationReturn result;
-  const auto told = ask_now<SenseMaintenanceTrait>(controller, {}, result);
+  const auto told = ask_whole<SenseMaintenanceTrait>(controller, {}, result);
   if (!told) return result;
   unsigned count = 0;
   std::string numbers;
