@@ -215,6 +215,7 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   Bytes package(2 * chunk + 1, 0xA5);
   package[chunk] = 1;
   const Texts blocks = {"27003403010036800012", "27003403020036800012", "27003403030036800012"};
+  controller->answers = {{}, {}, {.commandStatus = 2}};  // it needn't take what the last one is filled up with
   EXPECT_TRUE(storage->commands().BMIC_WriteDeferredUpdate("D", package));
   EXPECT_EQ(controller->blocks(), blocks);
   Bytes sent;
