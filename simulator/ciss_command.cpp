@@ -21,6 +21,7 @@ Delivery deliver(KestroArray& controller, Ciss_Command& command, host::Bytes dat
   if (direction & 2) std::copy_n(answer->data.begin(), std::min(answer->data.size(), data.size()), data.begin());
   command.scsiStatus = answer->status;
   command.commandStatus = answer->command_status;
+  command.rest = answer->rest;
   command.senseLength = static_cast<std::uint8_t>(std::min(answer->sense.size(), sizeof command.sense));
   std::copy_n(answer->sense.begin(), command.senseLength, command.sense);
   return Delivery::done;

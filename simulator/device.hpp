@@ -34,6 +34,8 @@ struct Answer {
   Bytes sense;
   /// What the driver says of the command: 0 done, 1 see the status, 2 fewer bytes than wanted, 0Bh timed out.
   std::uint16_t command_status = 0;
+  /// Of the data, either way: how many bytes didn't go over, as the driver counts them.
+  std::uint32_t rest = 0;
   /// What an NVMe drive says, in place of status and sense: its status code, the type of the code in bits 8 to 10.
   std::uint16_t nvme_status = 0;
 

@@ -24,8 +24,10 @@ void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
   }
   frame.sspStatus = completed;
   frame.scsiStatus = answer.status;
-  frame.dataBytes = static_cast<std::uint32_t>(std::min(answer.data.size(), data.size()));
-  std::copy_n(answer.data.begin(), frame.dataBytes, data.begin());
+  const std::size_t came = std::min(answer.data.size(), data.size());
+  std::copy_n(answer.data.begin(), came, data.begin());
+  const bool goes_out = frame.flags & Csmi_SspFrame::to_device;
+  frame.dataBytes = static_cast<std::uint32_t>(goes_out ? data.size() - answer.rest : came);
   if (answer.sense.empty()) return;
   frame.dataPresent = Csmi_SspFrame::sense_present;
   frame.responseLength = static_cast<std::uint16_t>(answer.sense.size());

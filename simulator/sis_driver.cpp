@@ -43,13 +43,13 @@ bool is_sound(const Sis_Srb& srb, const host::Record& record, host::Bytes data) 
 
 Sis_SrbReply reply_with(const Answer& answer, std::size_t wanted, host::Bytes data) {
   if (answer.command_status == out_of_time) return {.srbStatus = gave_up | queue_frozen};
-  Sis_SrbReply reply{.srbStatus = done,
+  const std::size_t came = std::min(answer.data.size(), wanted);
+  Sis_SrbReply reply{.srbStatus = answer.rest == 0 ? done : fewer_bytes,
                      .scsiStatus = answer.status,
-                     .dataLength = static_cast<std::uint32_t>(std::min(answer.data.size(), wanted)),
+                     .dataLength = static_cast<std::uint32_t>(wanted != 0 ? came : data.size() - answer.rest),
                      .senseLength = static_cast<std::uint32_t>(answer.sense.size())};
-  if (reply.dataLength < wanted) reply.srbStatus = fewer_bytes;
   if (answer.status != good) reply.srbStatus = error | with_sense;
-  std::copy_n(answer.data.begin(), reply.dataLength, data.begin());
+  std::copy_n(answer.data.begin(), came, data.begin());
   std::copy_n(answer.sense.begin(), std::min(answer.sense.size(), sizeof reply.sense), reply.sense);
   return reply;
 }

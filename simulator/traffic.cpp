@@ -65,9 +65,9 @@ Match any_command() {
   return [](const Passage&) { return true; };
 }
 
-void Traffic::disturb(Fault fault, Match match, unsigned times) {
+void Traffic::disturb(Fault fault, Match match, unsigned times, std::size_t left) {
   const std::lock_guard lock(mutex_);
-  disturbances_.push_back({fault, std::move(match), times});
+  disturbances_.push_back({fault, std::move(match), times, left});
 }
 
 void Traffic::answer(Match match, Answer answer) {
@@ -85,12 +85,12 @@ std::vector<Passage> Traffic::log() const {
   return log_;
 }
 
-std::optional<Fault> Traffic::fault_for(const Passage& passage) {
+const Traffic::Disturbance* Traffic::disturbance_of(const Passage& passage) {
   const auto disturbance = std::ranges::find_if(
       disturbances_, [&](const Disturbance& candidate) { return candidate.times > 0 && candidate.match(passage); });
-  if (disturbance == disturbances_.end()) return std::nullopt;
+  if (disturbance == disturbances_.end()) return nullptr;
   --disturbance->times;
-  return disturbance->fault;
+  return &*disturbance;
 }
 
 std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
@@ -108,7 +108,8 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
   if (ended_) return std::nullopt;
   const Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
                                              command.sent.size(), command.wanted, command.timeout);
-  const std::optional<Fault> fault = fault_for(passage);
+  const Disturbance* const disturbance = disturbance_of(passage);
+  const auto fault = disturbance ? std::optional(disturbance->fault) : std::nullopt;
   if (fault == Fault::refused) return std::nullopt;
   if (fault == Fault::timed_out) return Answer{.command_status = out_of_time};
   if (fault == Fault::busy) return Answer{.command_status = try_again};
@@ -122,11 +123,18 @@ std::optional<Answer> Traffic::pass(const Device& device, const Command& command
   }
 
   const Answer* const prepared = answer_for(passage);
-  Answer answer = fault == Fault::ignored ? Answer{} : prepared ? *prepared : execute();
+  const bool does_nothing = fault == Fault::ignored || fault == Fault::left_over;
+  Answer answer = does_nothing ? Answer{} : prepared ? *prepared : execute();
   if (fault == Fault::unheard) return Answer{.command_status = out_of_time};
   if (fault == Fault::nonsense) distort(answer, command);
-  if (fault == Fault::cut_short) answer.data.resize(std::min<std::size_t>(answer.data.size(), 4));
-  if (answer.status == good && answer.data.size() < command.wanted) answer.command_status = fewer_bytes;
+  if (fault == Fault::cut_short) answer.data.resize(std::min(answer.data.size(), disturbance->left));
+  const bool goes_out = fault == Fault::left_over;
+  const std::size_t wanted = goes_out ? command.sent.size() : command.wanted,
+                    moved = goes_out ? disturbance->left : answer.data.size();
+  if (answer.status == good && moved < wanted) {
+    answer.command_status = fewer_bytes;
+    answer.rest = static_cast<std::uint32_t>(wanted - moved);
+  }
   return answer;
 }
 

@@ -21,11 +21,12 @@ enum class Fault {
   timed_out,   ///< the driver gives the command up
   failed,      ///< the device answers with a hardware error
   not_ready,   ///< the device asks to be asked again later
-  cut_short,   ///< only the first four bytes of the reply come
+  cut_short,   ///< only the first bytes of the reply come
   nonsense,    ///< the reply is random, also to a question that the device would refuse
   busy,        ///< the driver asks to be called again later
   unanswered,  ///< the driver's call does not return until the host ends
   ignored,     ///< the device says that it did it, and did nothing
+  left_over,   ///< the same, but the driver says that only the first bytes of the data went over
   unheard,     ///< the device does it, and the driver gives up before it says so
 };
 
@@ -57,8 +58,8 @@ Match any_command();
 
 class Traffic {
  public:
-  /// The fault befalls the next `times` commands that match.
-  void disturb(Fault fault, Match match, unsigned times = 1);
+  /// The fault befalls the next `times` commands that match. Of data that is cut short, `left` bytes go over.
+  void disturb(Fault fault, Match match, unsigned times = 1, std::size_t left = 4);
 
   /// From now on the commands that match are answered so, whatever the device would say.
   void answer(Match match, Answer answer);
@@ -83,9 +84,10 @@ class Traffic {
     Fault fault;
     Match match;
     unsigned times;
+    std::size_t left;
   };
   std::optional<Answer> pass(const Device& device, const Command& command, const std::function<Answer()>& execute);
-  std::optional<Fault> fault_for(const Passage& passage);
+  const Disturbance* disturbance_of(const Passage& passage);
   const Answer* answer_for(const Passage& passage) const;
 
   mutable std::mutex mutex_;

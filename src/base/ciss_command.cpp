@@ -19,6 +19,7 @@ Ciss_Command Ciss_Command::of(const LunAddress& lun, const SCSIRequest& request)
 void Ciss_Command::report(SCSIRequest& request) const {
   request.scsiStatus = scsiStatus;
   request.commandStatus = commandStatus;
+  request.rest = static_cast<std::uint32_t>(std::min<std::size_t>(rest, request.data.size()));
   request.senseLength = static_cast<std::uint32_t>(std::min(request.sense.size(), sizeof sense));
   std::copy_n(sense, request.senseLength, request.sense.begin());
 }

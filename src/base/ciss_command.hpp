@@ -18,7 +18,8 @@ struct Ciss_Command {
   std::uint8_t scsiStatus;
   std::uint8_t senseLength;
   le16 commandStatus;
-  std::uint8_t unread[12];
+  le32 rest;  ///< bytes of the data that didn't go over
+  std::uint8_t unread[8];
   std::uint8_t sense[32];
 
   static constexpr std::uint8_t no_data = 0x20;
@@ -30,4 +31,5 @@ struct Ciss_Command {
 };
 static_assert(sizeof(Ciss_Command) == 76 && offsetof(Ciss_Command, timeout) == 10 &&
               offsetof(Ciss_Command, cdb) == 12 && offsetof(Ciss_Command, scsiStatus) == 28 &&
-              offsetof(Ciss_Command, commandStatus) == 30 && offsetof(Ciss_Command, sense) == 44);
+              offsetof(Ciss_Command, commandStatus) == 30 && offsetof(Ciss_Command, rest) == 32 &&
+              offsetof(Ciss_Command, sense) == 44);

@@ -18,7 +18,7 @@ class Reply {
   const T& operator*() const { return fields_; }
   const T* operator->() const { return &fields_; }
 
-  /// All that was asked for, which can be more or less than the structure.
+  /// All that came, which can be more or less than the structure.
   std::span<const std::uint8_t> bytes() const { return bytes_; }
 
   /// The same with other fields, to be sent back to the device.

@@ -23,9 +23,11 @@ struct Outcome {
   std::uint8_t scsiStatus = 0;      ///< the device's word
   std::span<std::uint8_t> sense;    ///< the caller's buffer
   std::uint32_t senseLength = 0;    ///< how much of it was filled
+  std::uint32_t rest = 0;           ///< bytes of the data that didn't go over, where the driver counts them
 
   /// Forgets the last run.
   void clear() {
+    rest = 0;
     lowLevelStatus = 0;
     commandStatus = 0;
     scsiStatus = 0;
@@ -45,6 +47,10 @@ struct SCSIRequest : Outcome {
   std::span<const std::uint8_t> cdb;
   std::span<std::uint8_t> data;
   bool hasSecret = false;  ///< a log tells only which command it is
+
+  /// Whether the device was sent something and left a part of it. Firmware that it keeps then isn't the image.
+  bool leftSome() const { return transferType == EnTransferType::Out && (commandStatus == fewer_bytes || rest != 0); }
+  bool good() const { return Outcome::good() && !leftSome(); }
 };
 
 struct BMICRequest : Outcome {

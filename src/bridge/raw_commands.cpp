@@ -64,6 +64,10 @@ class EngineCommand : public ScsiCommand {
   const std::span<std::uint8_t> data_;
 };
 
+bool is_whole(const SCSIRequest& request) {
+  return request.rest == 0 && request.commandStatus != SCSIRequest::fewer_bytes;
+}
+
 /// Whether the sense data that came with a good status is an ATA drive's way to say that all went well.
 bool tells_of_success(std::span<const std::uint8_t> sense) {
   constexpr std::uint8_t descriptor_format = 0x72, aborted = 0x04;
@@ -140,6 +144,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     is_answered_ = command.isAnswered();
+    is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
   }
   std::array<std::uint8_t, 32> sense{};
@@ -147,6 +152,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
+  is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
              succeeded = performed && (sense[0] == 0 || tells_of_success(sense));
@@ -327,7 +333,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::KA_ReadBootStrap(const st
   if (!controller) return std::nullopt;
   Bytes data(size);
   const std::string label = boot_strap_label(*controller, " Kestro Array Read Boot Strap ");
-  if (!send(*controller, Road::request, ReadI2CDevice(size), data, label)) return std::nullopt;
+  if (!send(*controller, Road::request, ReadI2CDevice(size), data, label) || !is_whole_) return std::nullopt;
   return data;
 }
 

@@ -147,6 +147,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   PrintInterface* const log_;
   const Device root_;
   mutable bool is_answered_ = true;  ///< the last command, if only by a word that the device doesn't know it
+  mutable bool is_whole_ = true;     ///< what it brought
   std::set<std::string> left_open_;  ///< devices that didn't answer
 };
 

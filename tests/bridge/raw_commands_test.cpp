@@ -131,8 +131,10 @@ TEST_F(RawCommands, BringData) {
   EXPECT_EQ(storage->commands().SCSI_ReadBuffer("D", 2, 1024), pages);
   EXPECT_FALSE(storage->commands().ATA_ReadLogExt("D", 4, 0, 1000));
 
-  controller->answers = {{.data = pages}};
+  controller->answers = {{.data = pages}, {.data = pages, .commandStatus = 2}};
   EXPECT_EQ(storage->commands().KA_ReadBootStrap("C", 1024), pages);
+  EXPECT_FALSE(storage->commands().KA_ReadBootStrap("C", 1024)) << "a part of it is missing";
+  controller->sent.erase(controller->sent.begin());
   EXPECT_TRUE(storage->commands().KA_WriteBootStrap("C", Bytes{7}, 0x7FD));
   EXPECT_EQ(controller->blocks(), (Texts{"26000000000042"
                                          "00D401000000000000",
@@ -213,6 +215,7 @@ TEST_F(RawCommands, HandPackagesToTheController) {
   Bytes package(2 * chunk + 1, 0xA5);
   package[chunk] = 1;
   const Texts blocks = {"27003403010036800012", "27003403020036800012", "27003403030036800012"};
+  controller->answers = {{}, {}, {.commandStatus = 2}};  // it needn't take what the last one is filled up with
   EXPECT_TRUE(storage->commands().BMIC_WriteDeferredUpdate("D", package));
   EXPECT_EQ(controller->blocks(), blocks);
   Bytes sent;

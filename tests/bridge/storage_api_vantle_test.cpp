@@ -90,6 +90,15 @@ TEST(Controller, LeavesALineOnWhereItsFlashFailed) {
   EXPECT_TRUE(found.log.has("      Invalid ROM image.\n"));
 }
 
+/// What is missing would be taken for zeros, and written back.
+TEST(Controller, TellsItsBootStrapAsAWholeOrNotAtAll) {
+  Found found;
+  hal::DeviceCommands& commands = found.storage->commands();
+  EXPECT_EQ(commands.KA_ReadBootStrap(found.controller, 2048).value_or(hal::DeviceCommands::Bytes()).size(), 2048);
+  found.machine->traffic.disturb(Fault::cut_short, simulator::bmic(0x42), 1, 2045);
+  EXPECT_FALSE(commands.KA_ReadBootStrap(found.controller, 2048));
+}
+
 TEST(Controller, IsReadAgainByItself) {
   Found found;
   const auto& firmware = names::ATTR_NAME_FIRMWARE_VERSION;

@@ -30,9 +30,16 @@ bool has_like(std::span<const Passage> commands, const Passage& command) {
   return std::ranges::any_of(commands, [&](const Passage& other) { return are_alike(command, other); });
 }
 
+/// To the device itself, which keeps what it is sent. A controller may take less than the block that a package fills.
+bool carries_image(const Passage& passage) {
+  const bool is_passed_on = simulator::bmic(0x68)(passage) && passage.sent > 4096;
+  return is_passed_on || (passage.sent != 0 && (simulator::scsi(0x3B)(passage) || simulator::ata(0x92)(passage)));
+}
+
 void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int times) {
   const Fault fault = std::get<Fault>(GetParam());
   if (command.wanted == 0 && (fault == Fault::cut_short || fault == Fault::nonsense)) return;  // there is no reply
+  if (fault == Fault::left_over && !carries_image(command)) return;
   const Machine machine{way.controller, way.device};
   std::size_t sent = 0;
   bool is_over = false;
@@ -168,6 +175,6 @@ INSTANTIATE_TEST_SUITE_P(Way, Gates, testing::Values(ways[0], ways[2], ways[3], 
 INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,
                          testing::Combine(testing::ValuesIn(ways),
                                           testing::Values(Fault::failed, Fault::timed_out, Fault::cut_short,
-                                                          Fault::nonsense, Fault::unheard)));
+                                                          Fault::nonsense, Fault::unheard, Fault::left_over)));
 
 }  // namespace

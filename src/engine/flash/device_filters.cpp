@@ -242,6 +242,19 @@ DeviceFilter DeviceVendorFilter(const RunContext& run) {
        .outcome = outcomes::FlashNotRequired});  // they needn't be up to date
 }
 
+DeviceFilter BlankVersionFilter(const RunContext& run) {
+  return unless({"force"}, run,
+                {.rule = "Controllers that don't tell their firmware version require --force on command-line",
+                 .judge =
+                     [](FlashDeviceBase& device) {
+                       // One that doesn't answer at all is refused as silent when its turn comes.
+                       const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(&device);
+                       return keep_if(!controller || !controller->isType(hal::TypeKestroArray) ||
+                                      controller->is_silent() || !trimmed(controller->firmware()).empty());
+                     },
+                 .outcome = outcomes::NoFlashAttemptMade});
+}
+
 DeviceFilter DowngradeFilter(const RunContext& run) {
   return unless({"force", "downgrade"}, run,
                 {.rule = "Device(s) have newer firmware versions and can only be updated with --force or --downgrade",
@@ -269,7 +282,7 @@ bool Identity::has_serial_number_of(const Identity& other) const {
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, FlashDeviceBase& device) {
   if (const auto refusal = check_identity(chosen, Identity::of(device))) return refusal;
   for (const DeviceFilter& filter : {SpecFilter(), RestrictionFilter(run, Moment::flash), DeviceVendorFilter(run),
-                                     DowngradeFilter(run), RewriteFilter(run)})
+                                     BlankVersionFilter(run), DowngradeFilter(run), RewriteFilter(run)})
     if (is_left_out(device, filter)) return Outcome(filter.outcome) << filter.rule;
   return MayBeFlashed();
 }

@@ -60,6 +60,8 @@ DeviceFilter RestrictionFilter(RunContext& run, Moment moment);
 // Which of them are to be flashed, unless somebody insists.
 /// Of other makers' drives only those of the tree are left alone.
 DeviceFilter DeviceVendorFilter(const RunContext& run);
+/// A controller that doesn't say what it runs may run newer firmware.
+DeviceFilter BlankVersionFilter(const RunContext& run);
 DeviceFilter DowngradeFilter(const RunContext& run);
 DeviceFilter RewriteFilter(const RunContext& run);
 

@@ -389,12 +389,13 @@ void identifyFlashCandidates(InstallerState& state) {
 }
 
 Outcome filterFlashTargets(RunContext& run, FlashDevices& targets) {
-  DeviceFilter vendor = DeviceVendorFilter(run), downgrade = DowngradeFilter(run), rewrite = RewriteFilter(run);
+  DeviceFilter vendor = DeviceVendorFilter(run), blank = BlankVersionFilter(run), downgrade = DowngradeFilter(run),
+               rewrite = RewriteFilter(run);
   const std::size_t chosen = targets.size();
-  targets = find_flashable(targets, {&vendor, &downgrade, &rewrite});
+  targets = find_flashable(targets, {&vendor, &blank, &downgrade, &rewrite});
   const std::size_t left = targets.size();
   Outcome left_out = outcomes::NothingToFlash;
-  for (const DeviceFilter* filter : {&vendor, &downgrade, &rewrite}) {
+  for (const DeviceFilter* filter : {&vendor, &blank, &downgrade, &rewrite}) {
     LeftOut{filter->rule, logs, titles_of(filter->dropped)}.report(run);
     if (!filter->dropped.empty()) left_out.add(filter->outcome);
   }

@@ -21,6 +21,9 @@ struct ATAIdentifyData {
   le16 rotationRate;  ///< 1: a solid-state drive
 };
 
+template <>
+inline constexpr std::size_t leastReply<ATAIdentifyData> = sizeof(ATAIdentifyData);
+
 /// Drives swap the bytes of each word of their texts; these read in order.
 class ATATextsInOrder : public ATACommand {
  protected:

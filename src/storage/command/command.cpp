@@ -80,24 +80,37 @@ bool BmicCommand::sendCommand(BMICDevice& device) {
   return device.sendBMICCommand(*this) && Request().good();
 }
 
-std::vector<std::uint8_t> BmicCommand::receive(BMICDevice& device, std::size_t size, std::size_t lengthField) {
+std::vector<std::uint8_t> BmicCommand::receive(BMICDevice& device, const ReplyForm& form) {
+  constexpr std::size_t most = 0xFFFF;  // what the command block can ask for
   std::vector<std::uint8_t> reply;
+  const auto told = [&] { return form.length ? std::min(form.length(reply), most) : 0; };
+  const auto is_whole = [&](std::size_t wanted) {
+    const bool is_short = Request().commandStatus == Request().fewer_bytes, is_counted = Request().rest != 0;
+    if (!is_short) return true;
+    reply.resize(wanted - Request().rest);
+    if (is_counted) return reply.size() >= std::max(form.least, std::min(told(), wanted));
+    // A driver that doesn't count what is missing leaves zeros in its place.
+    const auto zeros = std::ranges::find_if(reply.rbegin(), reply.rend(), [](std::uint8_t byte) { return byte != 0; });
+    return reply.size() >= form.least + static_cast<std::size_t>(zeros - reply.rbegin());
+  };
   const auto ask = [&](std::size_t length) {
-    reply.assign(length, 0);
-    Request().data = reply;
-    const bool done = BmicCommand::sendCommand(device);
-    Request().data = {};
-    if (!done) reply.clear();
-    return done;
+    for (int attempt = 0; attempt < 2; ++attempt) {
+      reply.assign(length, 0);
+      Request().data = reply;
+      const bool done = BmicCommand::sendCommand(device);
+      Request().data = {};
+      if (done && is_whole(length)) return true;
+      if (!done) break;
+    }
+    reply.clear();
+    return false;
   };
 
-  const std::size_t known = lengthField ? device.readSizeFromCacheFor(Request().opcode) : 0;
-  if (!ask(std::max(size, known)) || lengthField == 0) return reply;
-
-  constexpr std::size_t most = 0xFFFF;  // what the command block can ask for
-  const std::size_t told = std::min<std::size_t>(record_at<le32>(reply, lengthField), most);
-  if (told <= reply.size() || ask(told))
-    device.WriteSizeToCacheFor(Request().opcode, static_cast<std::uint32_t>(reply.size()));
+  const std::size_t known = form.goesOn ? device.readSizeFromCacheFor(Request().opcode) : 0,
+                    first = std::max(form.size, known);
+  if (!ask(first) || !form.goesOn) return reply;
+  const std::size_t length = std::max(first, told());
+  if (length == first || ask(length)) device.WriteSizeToCacheFor(Request().opcode, static_cast<std::uint32_t>(length));
   return reply;
 }
 

@@ -160,10 +160,16 @@ class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public
   /// Sends the request as it stands, once.
   virtual bool sendCommand(BMICDevice& device);
 
-  /// Sends the request and returns the reply, of `size` bytes or more; nothing when it failed. A reply that says at
-  /// `lengthField` that it is longer is fetched again as a whole. The length is kept, so that the next command with
-  /// this opcode asks for all of it at once.
-  std::vector<std::uint8_t> receive(BMICDevice& device, std::size_t size, std::size_t lengthField);
+  struct ReplyForm {
+    std::size_t size;                         ///< that is asked for
+    std::size_t least;                        ///< that each such reply has
+    std::size_t (*length)(host::ConstBytes);  ///< that it tells itself, or 0; null when it doesn't
+    bool goesOn;                              ///< whether all of that is wanted, and not only the size
+  };
+  /// Sends the request and returns what came; nothing when it failed. A reply that ends too early is no answer: it is
+  /// asked for once more. One that goes on is fetched again as a whole. The length is kept, so that the next command
+  /// with this opcode asks for all of it at once.
+  std::vector<std::uint8_t> receive(BMICDevice& device, const ReplyForm& form);
 
  private:
   std::uint8_t maxRetries_ = 60;
@@ -224,6 +230,10 @@ class CSMIPauseResumeActivity {
   CSMIRequest request_;
 };
 
+/// How many bytes of a reply every device sends: one that ends before them is no answer.
+template <class Record>
+inline constexpr std::size_t leastReply = 0;
+
 /// A command that brings a reply of known length.
 template <class Command, MadeOfBytes Record>
 class Query : public Command {
@@ -240,7 +250,7 @@ class Query : public Command {
     std::vector<std::uint8_t> bytes(length_);
     this->Request().transferType = EnTransferType::In;
     this->Request().data = bytes;
-    const bool done = Command::sendCommand(device);
+    const bool done = Command::sendCommand(device) && length_ - this->Request().rest >= leastReply<Record>;
     this->Request().data = {};
     reply_ = done ? Reply<Record>(std::move(bytes)) : Reply<Record>();
     return done;

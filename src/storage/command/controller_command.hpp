@@ -26,15 +26,24 @@ class ControllerCommand : public BmicCommand {
   }
 };
 
-/// Where a reply says how long it is; 0 when it doesn't.
+/// How long a reply says that it is; 0 when it doesn't.
 template <class Payload>
-inline constexpr std::size_t lengthField = 0;
+std::size_t toldLength(const Payload& reply) {
+  if constexpr (requires { reply.dwTotalStructureLength; })
+    return reply.dwTotalStructureLength;
+  else if constexpr (requires { reply.StartingHeader.wTotalLength; })
+    return reply.StartingHeader.wTotalLength;
+  else
+    return 0;
+}
+/// Whether what follows the payload is asked for as well.
 template <class Payload>
-requires requires { &Payload::dwTotalStructureLength; }
-inline constexpr std::size_t lengthField<Payload> = offsetof(Payload, dwTotalStructureLength);
+inline constexpr bool goesOn = requires {
+  &Payload::dwTotalStructureLength;
+};
 /// What follows these parameters isn't ours to read and write back.
 template <>
-inline constexpr std::size_t lengthField<payload::CONTROLLER_PARAMETERS> = 0;
+inline constexpr bool goesOn<payload::CONTROLLER_PARAMETERS> = false;
 
 template <class Trait>
 class SenseControllerCommand : public ControllerCommand<Trait> {
@@ -44,7 +53,8 @@ class SenseControllerCommand : public ControllerCommand<Trait> {
   explicit SenseControllerCommand(const typename Trait::Address& address = {})
       : ControllerCommand<Trait>(EnTransferType::In, address) {}
 
-  /// All zero until a run has succeeded, and after one that failed. Its bytes() can go on after the payload.
+  /// All zero until a run has succeeded, and after one that failed. Its bytes() can go on after the payload, or end
+  /// within it.
   const Reply<Payload>& result() const { return reply_; }
 
  protected:
@@ -52,7 +62,11 @@ class SenseControllerCommand : public ControllerCommand<Trait> {
     // Controllers that number few drives don't fill in how long the replies about logical drives are.
     const bool short_reply = std::is_same_v<typename Trait::Address, LogicalDriveAddress> &&
                              device.maxLogicalUnits() <= 32 && device.maxPhysicalUnits() <= 128;
-    reply_ = Reply<Payload>(this->receive(device, sizeof(Payload), short_reply ? 0 : lengthField<Payload>));
+    const auto length = [](host::ConstBytes reply) { return toldLength(record_at<Payload>(reply)); };
+    reply_ = Reply<Payload>(this->receive(device, {.size = sizeof(Payload),
+                                                   .least = leastAnswer<Trait>(),
+                                                   .length = short_reply ? nullptr : +length,
+                                                   .goesOn = goesOn<Payload> && !short_reply}));
     return !reply_.bytes().empty();
   }
 

@@ -2,6 +2,7 @@
 // that selects one of several commands with the same opcode, and the command's time limit.
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <type_traits>
 
@@ -150,6 +151,21 @@ using SenseControllerCacheRamInfoTrait = BMICTrait<0xC1, payload::LU_CACHE_RAM_I
 
 template <class Trait, class... Others>
 inline constexpr bool isOneOf = (std::is_same_v<Trait, Others> || ...);
+
+/// How many bytes every such answer has, that of the oldest controller too: one that ends before them is none. It
+/// reaches as far as the version that a controller runs and the length of what it tells, or the model, the firmware and
+/// the state of a drive.
+template <class Trait>
+constexpr std::size_t leastAnswer() {
+  if constexpr (isOneOf<Trait, IdentifyControllerTrait>)
+    return offsetof(payload::IDENTIFY_CONTROLLER, sVendorID);
+  else if constexpr (isOneOf<Trait, SenseFeaturePagesTrait>)
+    return sizeof(payload::SENSE_FEATURE_STARTING_HEADER);
+  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait>)
+    return offsetof(payload::PHYSICAL_DRIVE_STATUS, bSCSILun);
+  else
+    return 0;
+}
 
 /// What the search for devices may miss while the controller leaves the question open. Nothing, where it is about a
 /// detail.

@@ -27,6 +27,8 @@ struct StandardInquiry {
   char product[16];
   char revision[4];
 };
+template <>
+inline constexpr std::size_t leastReply<StandardInquiry> = sizeof(StandardInquiry);
 using SCSIIdentify = SCSIQuery<StandardInquiry, 96, 0x12, 0, 0, 0, 96, 0>;
 
 struct VPDPageHeader {

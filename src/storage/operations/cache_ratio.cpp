@@ -33,7 +33,7 @@ unsigned calculateMaxWritePercent(const CacheSizes& sizes) {
 
 OperationReturn ResetCachePctsToDefault(Schema::Array& array) {
   OperationReturn result;
-  const auto told = ask_now<SenseControllerCacheConfigStatusTrait>(array, {}, result);
+  const auto told = ask_whole<SenseControllerCacheConfigStatusTrait>(array, {}, result);
   if (!told) return result;
   Cache cache = *told;
   const unsigned total = cache.wTotalMemorySize, most = most_writes(array, cache);

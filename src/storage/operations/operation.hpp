@@ -71,7 +71,7 @@ Reply<typename Trait::Payload> ask(Device& device) {
   return ask<Trait>(device, address_of<Trait>(device));
 }
 
-/// As it is now, whatever was asked before: for what changes by itself, and for what is changed and sent back.
+/// As it is now, whatever was asked before: for what changes by itself.
 template <class Trait>
 Reply<typename Trait::Payload> ask_now(BMICDevice& device, const typename Trait::Address& address,
                                        OperationReturn& result) {
@@ -79,6 +79,16 @@ Reply<typename Trait::Payload> ask_now(BMICDevice& device, const typename Trait:
   question.PassThrough(true);
   executeCommand(question, device, result);
   return question.result();
+}
+
+/// The same for what is changed and sent back, or kept. A record of which a part didn't come is a failure.
+template <class Trait>
+Reply<typename Trait::Payload> ask_whole(BMICDevice& device, const typename Trait::Address& address,
+                                         OperationReturn& result) {
+  const auto told = ask_now<Trait>(device, address, result);
+  if (!told || told.bytes().size() >= sizeof(typename Trait::Payload)) return told;
+  result.Fail(names::ATTR_VALUE_STATUS_FAILURE);
+  return {};
 }
 
 /// Publishes the answer by the rules. Without one their attributes are gone.

@@ -103,7 +103,7 @@ std::uint8_t memory_in(const DeviceOperation& operation, const ArrayController& 
 }
 
 auto read_memory(ArrayController& controller, std::uint8_t number, OperationReturn& result) {
-  return ask_now<NVRAMPassThroughTrait>(controller, std::uint32_t{number} << 24, result);
+  return ask_whole<NVRAMPassThroughTrait>(controller, std::uint32_t{number} << 24, result);
 }
 
 void verify(ArrayController& controller, std::uint8_t number, host::ConstBytes image, OperationReturn& result) {

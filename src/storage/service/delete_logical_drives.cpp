@@ -62,7 +62,7 @@ bool are_last(const std::vector<Doomed>& doomed) {
 }
 
 void bmicDelete(LogicalDrive& drive, OperationReturn& result) {
-  const auto told = ask_now<SenseLogicalDriveConfigurationTrait>(drive, drive, result);
+  const auto told = ask_whole<SenseLogicalDriveConfigurationTrait>(drive, drive, result);
   if (!told) return;
   payload::LOGICAL_DRIVE_CONFIG configuration = *told;
   if (configuration.wAssignedDrives == 0) return result.Fail(ATTR_VALUE_STATUS_FAILURE);  // the controller has none
@@ -108,7 +108,7 @@ OperationReturn forget_boot_volume(ArrayController& controller, const LogicalDri
   OperationReturn result;
   const std::string& identifier = drive.getValueFor(ATTR_NAME_VOLUME_UNIQUE_IDENTIFIER);
   if (identifier.empty() || !controller.hasAttributeAndIsTrue(ATTR_NAME_BOOT_VOLUME_SUPPORTED)) return result;
-  const auto told = ask_now<SenseControllerParametersTrait>(controller, {}, result);
+  const auto told = ask_whole<SenseControllerParametersTrait>(controller, {}, result);
   if (!told) return result;
   payload::CONTROLLER_PARAMETERS parameters = *told;
   bool is_listed = false;

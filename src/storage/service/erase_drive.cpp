@@ -16,7 +16,7 @@ using Schema::PhysicalDrive;
 /// The controller takes back what it told of its drives. It erases those whose word isn't 0.
 void erase_by_controller(PhysicalDrive& drive, std::uint16_t request, OperationReturn& result) {
   if (request == 0) return result.Fail(names::ATTR_VALUE_STATUS_ARGUMENT_INVALID);
-  const auto told = ask_now<SenseDriveEraseProgressTrait>(drive, {}, result);
+  const auto told = ask_whole<SenseDriveEraseProgressTrait>(drive, {}, result);
   const std::size_t start = told->wOffsetToPhysicalDriveEraseState, count = told->wMaximumPhysicalDevicesSupported,
                     number = drive.physicalDriveNumber();
   const bool has_word = told->dwFixedStructureLength != 0 && number < count;

@@ -18,7 +18,7 @@ constexpr Schema::DriveTable<&Maintenance::pbMaintenanceFlags, &Maintenance::wOf
 
 OperationReturn read_leds(Schema::ArrayController& controller) {
   OperationReturn result;
-  const auto told = ask_now<SenseMaintenanceTrait>(controller, {}, result);
+  const auto told = ask_whole<SenseMaintenanceTrait>(controller, {}, result);
   if (!told) return result;
   unsigned count = 0;
   std::string numbers;
@@ -40,7 +40,7 @@ const Core::OperationRows rows = {
 OperationReturn blinkDevices(BMICDevice& device, const Schema::DriveMap& drives, const DeviceOperation& operation) {
   constexpr std::uint32_t stop = 1, longest = 864'000;  // ten times the seconds, and one
   OperationReturn result;
-  const auto told = ask_now<SenseMaintenanceTrait>(device, {}, result);
+  const auto told = ask_whole<SenseMaintenanceTrait>(device, {}, result);
   if (!told) return result;
 
   // A controller with many drives has all flags behind the fixed part. One with few can have them there as well.

@@ -35,16 +35,16 @@ std::optional<std::array<std::uint8_t, 16>> ATACommandHandler::ConvertToSCSIRequ
 }
 
 bool ATACommandHandler::CheckSenseData(std::span<const std::uint8_t> sense) {
-  constexpr std::uint8_t error = 0x01, recovered_error = 1;
+  constexpr std::uint8_t recovered_error = 1;
   // With a higher key the command may have failed on its way to the drive, and bring no registers.
   if (sense.empty() || SenseData::parse(sense).key > recovered_error) return false;
+  // A status of 0 came from no drive.
+  const auto is_good = [](std::uint8_t status) { return status != 0 && !(status & 0x01); };
   switch (sense[0] & 0x7F) {
-    case 0x00: return true;
     case 0x70:
-    case 0x71: return sense.size() > 4 && !(sense[4] & error);
+    case 0x71: return sense.size() > 4 && is_good(sense[4]);
     case 0x72:
-    case 0x73:
-      return sense.size() > 21 && sense[7] != 0 && sense[8] == 0x09 && sense[9] == 0x0C && !(sense[21] & error);
+    case 0x73: return sense.size() > 21 && sense[7] != 0 && sense[8] == 0x09 && sense[9] == 0x0C && is_good(sense[21]);
     default: return false;
   }
 }

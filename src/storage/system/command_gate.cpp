@@ -114,7 +114,7 @@ bool answer(const std::string& handle, Request& request, bool passThrough, bool 
   lock.unlock();
 
   const bool sent = send_named(handle, request, send);
-  if (!sent || noCache || !request.good()) return sent;
+  if (!sent || noCache || !request.good() || request.rest != 0) return sent;  // more may come the next time
   lock.lock();
   CacheState* const state = find_state(handle);
   if (state && state->enabled && changes == changes_before)

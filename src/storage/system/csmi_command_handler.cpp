@@ -133,10 +133,16 @@ int take_answer(const Csmi_SspFrame& frame, host::ConstBytes data, SCSIRequest& 
   DebugLogger::Log(DebugLogger::csmi, "BSSPStatus = 0x%02X", frame.sspStatus);
   constexpr std::uint8_t first_failure = 3;
   if (frame.connectionStatus != 0 || frame.sspStatus >= first_failure) return EIO;
+  const std::size_t wanted = request.data.size();
+  std::size_t moved = wanted;
   if (request.transferType == EnTransferType::In || request.transferType == EnTransferType::InOut) {
-    std::copy_n(data.begin(), std::min(data.size(), request.data.size()), request.data.begin());
-    if (data.size() < request.data.size()) request.commandStatus = SCSIRequest::fewer_bytes;
+    moved = std::min(data.size(), wanted);
+    std::copy_n(data.begin(), moved, request.data.begin());
+  } else if (frame.dataBytes != 0) {  // not every driver counts what goes out
+    moved = std::min<std::size_t>(frame.dataBytes, wanted);
   }
+  request.rest = static_cast<std::uint32_t>(wanted - moved);
+  if (moved < wanted) request.commandStatus = SCSIRequest::fewer_bytes;
   request.scsiStatus = frame.scsiStatus;
   const std::size_t came = frame.dataPresent == Csmi_SspFrame::sense_present ? frame.responseLength.value() : 0;
   request.senseLength = static_cast<std::uint32_t>(std::min({request.sense.size(), sizeof frame.response, came}));

@@ -102,7 +102,8 @@ class Search {
     request.data = data;
     const Ending ending = Core::SysMod::Patience().ask([&] {
       request.clear();
-      came = CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) == 0 && request.good();
+      came = CSMICommandHandler::SendCSMISSPPassthruCommand(node_, address, request) == 0 && request.good() &&
+             request.rest < data.size();
       return ending_of(came, request);
     });
     if (ending != Ending::answered) search_gaps::add(in_words(address), unseen::only_itself);

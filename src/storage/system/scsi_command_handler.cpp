@@ -41,7 +41,8 @@ struct Wrapped {
 };
 
 /// Has the controller pass a frame on to what is behind it. The frame travels as the data of a controller command, and
-/// comes back with the answer. Returns 0 when the controller says that it did so.
+/// comes back with the answer, `wrapped` being as long as that then. Returns 0 when the controller says that it did so.
+template <class Command>
 int pass_on(OpenDeviceNode& node, const Target& behind, CsmiIoctl kind, std::vector<std::uint8_t>& wrapped,
             SCSIRequest& carrier) {
   if (wrapped.size() > 0xFFFF) return EMSGSIZE;
@@ -60,7 +61,10 @@ int pass_on(OpenDeviceNode& node, const Target& behind, CsmiIoctl kind, std::vec
   if (!carrier.hasSecret) DebugLogger::LogDataBuffer(DebugLogger::csmi, wrapped);
   const int error = send(node, {.protocol = behind.protocol, .address = behind.parentAddress}, carrier);
   carrier.cdb = {};
+  carrier.data = {};
   if (error != 0) return error;
+  wrapped.resize(wrapped.size() - carrier.rest);
+  if (carrier.good() && wrapped.size() < sizeof(Command)) return EIO;  // it doesn't say what became of the command
   return static_cast<int>(record_at<Csmi_WrappedHeader>(wrapped).returnCode);
 }
 
@@ -72,9 +76,10 @@ int send_behind(OpenDeviceNode& node, const Target& target, const LunAddress& lu
   std::vector<std::uint8_t> wrapped = with_data(bytes_of(command), request);
   wrapped.resize(wrapped.size() + Csmi_SspFrame::wrapped_tail);
   SCSIRequest carrier = request;  // with its sense buffer, for when the controller itself refuses
-  const int error = pass_on(node, target, CsmiIoctl::ssp_pass_through, wrapped, carrier);
+  const int error = pass_on<Command>(node, target, CsmiIoctl::ssp_pass_through, wrapped, carrier);
   static_cast<Interface::SysMod::Command::Outcome&>(request) = carrier;
   if (error != 0 || !carrier.good()) return error;
+  request.clear();  // that was about the frame
   return take_answer(record_at<Command>(wrapped).frame, std::span(wrapped).subspan(sizeof command), request);
 }
 
@@ -155,7 +160,7 @@ int send(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
   std::vector<std::uint8_t> wrapped = bytes_of(Command{.frame = smp_frame(request)});
   SCSIRequest carrier;
   carrier.timeout = 30;
-  const int error = pass_on(node, target, CsmiIoctl::smp_pass_through, wrapped, carrier);
+  const int error = pass_on<Command>(node, target, CsmiIoctl::smp_pass_through, wrapped, carrier);
   if (error != 0) return error;
   return carrier.good() ? take_answer(record_at<Command>(wrapped).frame, request) : EIO;
 }

@@ -56,7 +56,9 @@ bool send(OpenDeviceNode& node, const Target& target, SCSIRequest& request) {
   BeginLogSCSICommand(request);
   log_road(node, target);
   const bool sent = SCSICommandHandler::SendSCSICommand(node, target, request);
-  if (sent) request.commandStatus = 0;  // the SCSI status says the rest
+  // The SCSI status says the rest, but not whether all of the data went over.
+  const bool is_short = request.commandStatus == SCSIRequest::fewer_bytes || request.leftSome();
+  if (sent) request.commandStatus = is_short ? SCSIRequest::fewer_bytes : 0;
   EndLogSCSICommand(sent, request);
   return sent;
 }
@@ -111,6 +113,7 @@ bool SendATACommand(const std::string& handle, ATARequest& request) {
   const auto returned_sense = std::span(sense).first(carrier.senseLength);
   request.lowLevelStatus = carrier.lowLevelStatus;
   request.commandStatus = carrier.commandStatus;
+  request.rest = carrier.rest;
   request.scsiStatus = carrier.scsiStatus;
   request.senseLength = static_cast<std::uint32_t>(std::min(request.sense.size(), returned_sense.size()));
   std::copy_n(sense.begin(), request.senseLength, request.sense.begin());

@@ -48,7 +48,11 @@ int take_answer(const Sis_SrbReply& reply, SCSIRequest& request) {
   // A device that refused the command says so itself. Where it says nothing, the command may not have reached it.
   const std::uint8_t outcome = status & Sis_SrbReply::status_bits;
   constexpr std::uint8_t other_length = 0x12;
-  if (outcome == other_length) request.commandStatus = SCSIRequest::fewer_bytes;
+  if (outcome == other_length) {
+    const std::size_t wanted = request.data.size(), moved = reply.dataLength;
+    request.commandStatus = SCSIRequest::fewer_bytes;
+    request.rest = static_cast<std::uint32_t>(wanted - std::min(wanted, moved));
+  }
   const bool failed = outcome >= Sis_SrbReply::first_failure && outcome <= Sis_SrbReply::last_failure;
   return failed && request.scsiStatus == 0 ? EIO : 0;
 }

@@ -13,6 +13,7 @@ struct HostFlash : PackageRun, testing::Test {
   HostFlash() {
     hardware->add("array", names::ATTR_VALUE_TYPE_ARRAY_CONTROLLER,
                   {{names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_OK},
+                   {names::ATTR_NAME_FIRMWARE_VERSION, "0001"},
                    {names::ATTR_NAME_CACHE_STATUS, names::ATTR_VALUE_CACHE_STATUS_OK},
                    {names::ATTR_NAME_SUBSYSTEM_ID_HEX, "103C3354"}});
     add_processor("processor", "array");

@@ -86,6 +86,7 @@ TEST(FirmwareCommands, StopAtTheFirstPieceThatFails) {
   };
   EXPECT_EQ(sent(FlashPhysicalDriveFirmware(7, firmware, 1024), Answer::check(5, 0x26)), 2);
   EXPECT_EQ(sent(FlashSESFirmware(7, firmware, 1024), {.sent = false}), 2);
+  EXPECT_EQ(sent(FlashSESFirmware(7, firmware, 1024), {.commandStatus = 2}), 2) << "a rest wasn't taken";
   EXPECT_EQ(sent(FlashATAPhysicalDriveFirmware(3, firmware, 1024), Answer::check(11, 0)), 2);
   EXPECT_EQ(sent(NVMEFirmwareDownload(firmware, 1024), {.commandStatus = 0x107}), 2);
 }

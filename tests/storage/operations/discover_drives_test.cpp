@@ -120,12 +120,17 @@ TEST(DiscoverDrives, KnowsThoseOfAnArrayThatIsNotUsedYet) {
   }
 }
 
-/// How many drives it can have is in the part that was cut off.
+/// How many drives it can have is in the part that was cut off. One answer like that is asked for again.
 TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
   const Machine machine{"controller", "sas-drive"};
-  machine->traffic.disturb(simulator::Fault::cut_short, simulator::bmic(0x11));
+  bool is_cut = true;
+  machine->traffic.disturb(
+      simulator::Fault::cut_short,
+      [&](const simulator::Passage& passage) { return is_cut && simulator::bmic(0x11)(passage); }, 1000);
   const auto root = read(machine);
   EXPECT_EQ(drives_of(*root), std::vector<std::string>());
+  is_cut = false;
+  machine->traffic.disturb(simulator::Fault::cut_short, simulator::bmic(0x11));
   root->Reenumerate();
   EXPECT_EQ(drives_of(*root), std::vector<std::string>{"PD:0"});
 }

@@ -111,13 +111,18 @@ TEST(DriveHealth, IsAskedOfTheDriveWhereTheControllerCannotErase) {
   sata.machine->traffic.answer(scsi(0x85), {.status = 2, .sense = {0x70, 0, 1, 0, 0x50, 0, 0, 10, 0x40, 0, 0x80, 0}});
   expect(sata.read(), {{ATTR_NAME_STATUS, "ERASE_IN_PROGRESS"}});
 
+  OneDrive untold(old_controller, "sata-drive state=erasing");
+  untold.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
+  untold.machine->traffic.answer(scsi(0x85), {.status = 2});  // without registers
+  expect(untold.read(), {{ATTR_NAME_STATUS, "UNKNOWN"}});
+
   OneDrive let_go(old_controller, "sas-drive state=erase-failed");
   let_go.tells([](DriveStatus& s) { s.wExtraDeviceFlags = 0; });
   expect(let_go.read(), {{ATTR_NAME_ERASE_STATUS, "RESTRICTED_SANITIZE_FAILED"}});
   let_go.machine->traffic.disturb(Fault::timed_out, scsi(0x48));
   expect(let_go.read(), {{ATTR_NAME_ERASE_STATUS, "SANITIZE_FAILED"}});
   let_go.machine->traffic.answer(scsi(0x48), {});
-  EXPECT_EQ(value_of(let_go.read(), ATTR_NAME_STATUS), "OK");
+  expect(let_go.read(), {{ATTR_NAME_STATUS, "ERASE_FAILED"}, {ATTR_NAME_ERASE_STATUS, "SANITIZE_FAILED"}});
 }
 
 TEST(DriveHealth, IsNeverGoodOfADriveThatIsErasedWhateverFails) {

@@ -63,9 +63,11 @@ TEST_F(BackplaneNvram, IsSavedToAFile) {
     std::ifstream file(path, std::ios::binary);
     return simulator::Bytes(std::istreambuf_iterator<char>(file), {});
   };
-  found.machine->traffic.disturb(Fault::failed, simulator::bmic(0x46));
-  EXPECT_FALSE(save(path));
-  EXPECT_EQ(content().size(), 1000) << "it is left alone when there is nothing to save";
+  for (const Fault fault : {Fault::failed, Fault::cut_short}) {
+    found.machine->traffic.disturb(fault, simulator::bmic(0x46));
+    EXPECT_FALSE(save(path));
+    EXPECT_EQ(content().size(), 1000) << "it is left alone when there is nothing to save";
+  }
   EXPECT_TRUE(save(path));
   EXPECT_EQ(content(), image);
 

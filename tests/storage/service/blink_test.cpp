@@ -108,6 +108,15 @@ TEST(Blink, ChangesNothingThatItCannotRead) {
     EXPECT_EQ(value_of(controller->perform(blink), ATTR_NAME_STATUS), "FAILURE");
     EXPECT_EQ(blinking(machine->device<KestroArray>("controller")), Numbers());
   }
+  for (const char* settings : {"", "max-drives=128"}) {
+    const Machine cut{std::string("controller ") + settings, "sas-drive", "sas-drive"};
+    const auto root = read(cut);
+    Blink blink;
+    EXPECT_TRUE(root->children().front()->perform(blink));
+    cut->traffic.disturb(Fault::cut_short, simulator::bmic(lights), 100);
+    EXPECT_FALSE(root->children().front()->perform(blink));
+    EXPECT_EQ(std::ranges::count_if(cut->traffic.log(), simulator::bmic(set_lights)), 1) << "nothing is sent back";
+  }
 }
 
 /// Two arrays, the first with a spare, and a drive that belongs to none. The last two drives sit in a box.

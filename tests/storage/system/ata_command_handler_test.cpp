@@ -53,7 +53,8 @@ TEST(ATACommandHandler, TakesOnlyRegistersWithoutErrorForSuccess) {
   };
   const std::pair<Sense, bool> rows[] = {
       {{}, false},
-      {Sense(32), true},
+      {Sense(32), false},
+      {descriptor(0x09, 0), false},
       {descriptor(0x09, 0x50), true},
       {descriptor(0x09, 0x51), false},
       {descriptor(0x02, 0x50), false},

@@ -124,14 +124,18 @@ OperationReturn read_by_scsi(Core::Device& device, const DeviceOperation& operat
 }
 
 /// For commands that send data, and for plain requests (ATTR_NAME_SCSI_REQUEST) in any direction. A request gets its
-/// data and sense bytes, but not its status: the operation's result has that.
+/// data and sense bytes, and whether all of the data went over. The operation's result has its status.
 OperationReturn write_by_scsi(Core::Device& device, const DeviceOperation& operation) {
   OperationReturn result;
   SCSIDevice* const target = scsi_device(device, result);
   if (!target) return result;
   if (operation.hasArgument(scsi_request)) {
-    if (const auto* const request = object<SCSIRequest>(operation, scsi_request, result))
-      executeCommand(PrivateSCSICommand(*request), *target, result);
+    if (auto* const request = object<SCSIRequest>(operation, scsi_request, result)) {
+      PrivateSCSICommand command(*request);
+      executeCommand(command, *target, result);
+      request->commandStatus = command.Request().commandStatus;
+      request->rest = command.Request().rest;
+    }
   } else if (operation.hasArgument(scsi_command)) {
     run<ScsiCommand>(operation, scsi_command, *target, result);
   } else {

@@ -55,13 +55,13 @@ bool is_refusal(const SCSIExitSanitizeFailure& command) { return command.bSenseK
 bool is_refusal(const ATAClearFailedSanitize& command) { return command.isCommandAborted(); }
 
 /// A drive whose erase failed does nothing else until it is let go. One that was to be erased for certain refuses that.
+/// Either way this look tells of it: the next one finds a drive that is well, and may still hold its data.
 template <class LetGo>
 std::string_view let_go(Schema::PhysicalDrive& drive) {
   LetGo command;
   command.SetTimeout(DriveQuestions::patience);
-  if (command(drive)) return none;
-  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS,
-                      is_refusal(command) ? "RESTRICTED_SANITIZE_FAILED" : "SANITIZE_FAILED");
+  const bool is_restricted = !command(drive) && is_refusal(command);
+  drive.PublishChoice(names::ATTR_NAME_ERASE_STATUS, is_restricted ? "RESTRICTED_SANITIZE_FAILED" : "SANITIZE_FAILED");
   return failed;
 }
 
