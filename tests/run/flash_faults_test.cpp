@@ -1,4 +1,5 @@
 // Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
+#include "engine/installer/component_main.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
 #include "tests/support/told_controller.hpp"
@@ -50,6 +51,7 @@ void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int t
   if (way.has_controller()) {
     const bool is_deaf = simulator::bmic(0x99)(command) && times != 1;
     EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
+    EXPECT_EQ(output.find("does no work of its own") != std::string::npos, is_deaf);
   }
 
   EXPECT_NE(status, 2);
@@ -82,6 +84,44 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
     run_with_fault(log[i], i, 1);
   }
 }
+
+class HangingFlash : public FlashInOneWay, public testing::WithParamInterface<Way> {
+ protected:
+  HangingFlash() : FlashInOneWay(GetParam()) {}
+};
+
+/// Whichever call to a driver never returns, from the choice on.
+TEST_P(HangingFlash, IsGivenUpAndClaimsNothing) {
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.001}).run(count, words);
+  };
+  resize_image(16 * 1024);
+  std::size_t search = 0, all = 0;
+  {
+    const Machine machine{way.controller, way.device};
+    EXPECT_EQ(run({"--inventory"}), 3) << output;
+    search = machine->traffic.log().size();
+    EXPECT_LT(run({"--silent"}), 2) << output;
+    all = machine->traffic.log().size() - search;
+  }
+  EXPECT_GT(all, search + 5);
+  for (std::size_t i = search; i < all; ++i) {
+    const Machine machine{way.controller, way.device};
+    machine->traffic.disturb(Fault::unanswered,
+                             [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == i; });
+    const int status = call_package(impatient, folder.path(), {"--silent"}, output);
+    const std::vector<Passage> log = machine->traffic.log();
+    SCOPED_TRACE(testing::Message() << i << ": " << log.back() << "\n" << output);
+    EXPECT_EQ(status, 6);
+    EXPECT_EQ(log.size(), i + 1) << "something was sent though a call holds the way";
+    const bool is_named =
+        output.find("Kestro Array ZANTRO 0800 in Slot 1 does no work of its own") != std::string::npos;
+    EXPECT_LE(is_named, std::ranges::any_of(log, simulator::bmic(0x98)));
+    EXPECT_TRUE(is_named || !way.has_controller() || !machine->device<simulator::KestroArray>("controller").is_paused);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, HangingFlash, testing::ValuesIn(ways));
 
 /// It may be locked, or about to take over firmware of its own.
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
