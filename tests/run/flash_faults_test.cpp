@@ -123,6 +123,29 @@ TEST_P(HangingFlash, IsGivenUpAndClaimsNothing) {
 
 INSTANTIATE_TEST_SUITE_P(Way, HangingFlash, testing::ValuesIn(ways));
 
+/// It isn't ready after its pause, for so many commands. The first of them takes two minutes.
+TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
+  const std::string drives = "sas-drive\nsas-drive\nsas-drive\nsas-drive\n";
+  const std::string arrays =
+      "logical-drive drives=1\nlogical-drive drives=2\nlogical-drive drives=3\nlogical-drive drives=4";
+  for (const std::string& host : {drives, drives + arrays})
+    for (const bool comes_back : {true, false}) {
+      const Machine machine{"controller", host};
+      const auto start = machine->now();
+      const auto is_after_pause = [is_paused = false](const Passage& passage) mutable {
+        return std::exchange(is_paused, is_paused || simulator::bmic(0x98)(passage));
+      };
+      machine->traffic.disturb(Fault::not_ready, is_after_pause, comes_back ? 100 : 1000000);
+      EXPECT_EQ(run({"--silent"}), 7) << output;
+      EXPECT_LT(machine->now() - start, std::chrono::minutes(5)) << output;
+      const auto queued = [&](const char* drive) { return machine->device(drive).declaration().get("queued", ""); };
+      EXPECT_EQ(queued("sas-drive"), "") << output;
+      EXPECT_EQ(queued("sas-drive-4"), comes_back ? "SA02" : "") << output;
+      EXPECT_NE(machine->device<simulator::KestroArray>("controller").is_paused, comes_back);
+      EXPECT_NE(output.find("does no work of its own") != std::string::npos, comes_back) << output;
+    }
+}
+
 /// It may be locked, or about to take over firmware of its own.
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:
