@@ -61,8 +61,8 @@ class BMICDevice {
   virtual std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const = 0;
   virtual void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) = 0;
   /// How often it has been waited for in vain since it last did what it was told.
-  virtual unsigned vainWaits() const { return 0; }
-  virtual void setVainWaits(unsigned /*count*/) {}
+  virtual unsigned vainWaits() const = 0;
+  virtual void setVainWaits(unsigned count) = 0;
 };
 
 class ATADevice {
