@@ -20,8 +20,12 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
       return std::ranges::any_of(machine->traffic.log(), command);
     };
     EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
-    EXPECT_EQ(was_sent(simulator::bmic(0x36)), way.by_package);
-    EXPECT_FALSE(way.by_package && (was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92))));
+    EXPECT_EQ(was_sent(simulator::bmic(0x36)), way.takes_package());
+    EXPECT_FALSE(way.takes_package() && (was_sent(simulator::scsi(0x3B)) || was_sent(simulator::ata(0x92))));
+    std::size_t sent = 0;
+    for (const simulator::Passage& passage : machine->traffic.log())
+      sent += simulator::scsi(0x3B)(passage) * passage.sent;
+    EXPECT_LE(sent, size) << "once is enough";
     EXPECT_EQ(firmware(machine).running(), way.runs_at_once() ? after : before);
     machine->reboot();
     EXPECT_EQ(firmware(machine).running(), after);
@@ -39,13 +43,13 @@ TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
     machine->reboot();
     if (firmware(machine).running() == after) continue;
     // A drive can't be asked for firmware that waits in itself. The next run finds out.
-    EXPECT_EQ(status, way.by_package || way.at_once ? 7 : 1) << output;
+    EXPECT_EQ(status, way.takes_package() || way.at_once ? 7 : 1) << output;
     EXPECT_NE(run({"--silent"}), 2) << output;
   }
 }
 
 TEST_P(DriveFlash, SendsNothingOfAnImageThatTheCommandsCannotCarry) {
-  if (way.by_package) return;
+  if (way.takes_package()) return;
   constexpr std::size_t too_large = 33 << 20, no_whole_blocks = 100 * 1024 + 1;
   std::vector<std::size_t> sizes = {0};
   if (way.kind() != nvme) sizes.push_back(too_large);

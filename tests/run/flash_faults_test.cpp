@@ -1,4 +1,5 @@
 // Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
+#include "engine/installer/component_main.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
 #include "tests/support/told_controller.hpp"
@@ -55,8 +56,9 @@ void FlashFaults::run_with_fault(const Passage& command, std::size_t from, int t
   SCOPED_TRACE(text.str());
 
   if (way.has_controller()) {
-    const bool is_deaf = simulator::bmic(0x99)(command) && times != 1 && fault != Fault::unheard;
-    EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf);
+    const bool is_deaf = simulator::bmic(0x99)(command) && times != 1;
+    EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, is_deaf && fault != Fault::unheard);
+    EXPECT_EQ(output.find("may do no work of its own") != std::string::npos, is_deaf);
   }
 
   EXPECT_NE(status, 2);
@@ -90,13 +92,13 @@ TEST_P(FlashFaults, ClaimNothingThatTheDeviceDoesNotHold) {
   }
 }
 
-class Silence : public FlashInOneWay, public testing::WithParamInterface<Way> {
+class FlashCutOff : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:
-  Silence() : FlashInOneWay(GetParam()) {}
+  FlashCutOff() : FlashInOneWay(GetParam()) {}
 };
 
 /// The last command that anybody carries out may have been the one that counts.
-TEST_P(Silence, LeavesNoFirmwareThatNobodyWasToldOf) {
+TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
   const Machine whole{way.controller, way.device};
   run({"--silent"});
   const std::vector<Passage> log = whole->traffic.log();
@@ -119,7 +121,61 @@ TEST_P(Silence, LeavesNoFirmwareThatNobodyWasToldOf) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Way, Silence, testing::ValuesIn(ways));
+/// Whichever call to a driver never returns, from the choice on.
+TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
+  const auto impatient = [](int count, char** words) {
+    return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.001}).run(count, words);
+  };
+  resize_image(16 * 1024);
+  std::size_t search = 0, all = 0;
+  {
+    const Machine machine{way.controller, way.device};
+    EXPECT_EQ(run({"--inventory"}), 3) << output;
+    search = machine->traffic.log().size();
+    EXPECT_LT(run({"--silent"}), 2) << output;
+    all = machine->traffic.log().size() - search;
+  }
+  EXPECT_GT(all, search + 5);
+  for (std::size_t i = search; i < all; ++i) {
+    const Machine machine{way.controller, way.device};
+    machine->traffic.disturb(Fault::unanswered,
+                             [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == i; });
+    const int status = call_package(impatient, folder.path(), {"--silent"}, output);
+    const std::vector<Passage> log = machine->traffic.log();
+    SCOPED_TRACE(testing::Message() << i << ": " << log.back() << "\n" << output);
+    EXPECT_EQ(status, 6);
+    EXPECT_EQ(log.size(), i + 1) << "something was sent though a call holds the way";
+    const bool is_named =
+        output.find("Kestro Array ZANTRO 0800 in Slot 1 may do no work of its own") != std::string::npos;
+    EXPECT_LE(is_named, std::ranges::any_of(log, simulator::bmic(0x98)));
+    EXPECT_TRUE(is_named || !way.has_controller() || !machine->device<simulator::KestroArray>("controller").is_paused);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, FlashCutOff, testing::ValuesIn(ways));
+
+/// It isn't ready after its pause, for so many commands. The first of them takes two minutes.
+TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
+  const std::string drives = "sas-drive\nsas-drive\nsas-drive\nsas-drive\n";
+  const std::string arrays =
+      "logical-drive drives=1\nlogical-drive drives=2\nlogical-drive drives=3\nlogical-drive drives=4";
+  for (const std::string& host : {drives, drives + arrays})
+    for (const bool comes_back : {true, false}) {
+      const Machine machine{"controller", host};
+      const auto start = machine->now();
+      const auto is_after_pause = [is_paused = false](const Passage& passage) mutable {
+        return std::exchange(is_paused, is_paused || simulator::bmic(0x98)(passage));
+      };
+      machine->traffic.disturb(Fault::not_ready, is_after_pause, comes_back ? 100 : 1000000);
+      EXPECT_EQ(run({"--silent"}), 7) << output;
+      EXPECT_LT(machine->now() - start, std::chrono::minutes(5)) << output;
+      const auto queued = [&](const char* drive) { return machine->device(drive).declaration().get("queued", ""); };
+      EXPECT_EQ(queued("sas-drive"), "") << output;
+      EXPECT_EQ(queued("sas-drive-4"), comes_back ? "SA02" : "") << output;
+      EXPECT_NE(machine->device<simulator::KestroArray>("controller").is_paused, comes_back);
+      EXPECT_NE(output.find("may do no work of its own") != std::string::npos, comes_back) << output;
+    }
+}
 
 /// It may be locked, or about to take over firmware of its own.
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {

@@ -161,11 +161,11 @@ TEST_F(SamplePackage, FailsForAControllerThatDoesNotAnswer) {
   } cases[] = {
       {simulator::any_command(), {"--silent"}, 7},
       {simulator::any_command(), {"--usexml", file}, 7},
-      {simulator::any_command(), {"--discovery"}, 3},
+      {simulator::any_command(), {"--discovery", folder / "again.xml"}, 3},
       {simulator::any_command(), {"--inventory"}, 3},
       {simulator::bmic(0xC1), {"--silent"}, 7},  // it answers, but not all that it must be asked
       {simulator::bmic(0xC1), {"--usexml", file}, 7},
-      {simulator::bmic(0xC1), {"--discovery"}, 3},
+      {simulator::bmic(0xC1), {"--discovery", folder / "again.xml"}, 3},
       {simulator::bmic(0xC1), {"--silent", "--force-ignore-bad-dev-status"}, 1},
   };
   for (const auto& [silent, words, status] : cases)

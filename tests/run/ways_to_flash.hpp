@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "engine/hal/system_interface.hpp"
 #include "simulator/firmware.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -11,6 +12,10 @@ struct Way {
   const char *controller, *device;
   bool by_package, at_once;
 
+  /// For the update manager drives also flash themselves that take long, or wait for a reset.
+  bool takes_package() const {
+    return by_package && (SystemInterface::isOnline() || !std::string_view(controller).ends_with("=direct"));
+  }
   /// No NVMe drive is asked whether it runs the new firmware already, and so the run speaks of a reboot.
   bool runs_at_once() const { return at_once || std::string_view(device) == "nvme-drive"; }
   bool has_controller() const { return std::string_view(controller).starts_with("controller"); }

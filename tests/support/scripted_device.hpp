@@ -64,6 +64,8 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
   std::uint16_t maxPhysicalUnits() const override { return physicalUnits; }
   std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const override { return sizes_[opcode]; }
   void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) override { sizes_[opcode] = size; }
+  unsigned vainWaits() const override { return vain_waits_; }
+  void setVainWaits(unsigned count) override { vain_waits_ = count; }
 
  private:
   Answer next() {
@@ -93,6 +95,7 @@ class ScriptedDevice : public SCSIDevice, public BMICDevice, public ATADevice, p
   }
 
   std::array<std::uint32_t, 256> sizes_{};
+  unsigned vain_waits_ = 0;
 };
 
 /// The same within the tree of devices.

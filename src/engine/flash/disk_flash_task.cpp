@@ -236,7 +236,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   logger().printf(logs, "%s\n", result(pending));
   if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
   // While the controller installs this one, another package or an end to it would come in its way.
-  const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, 300);
+  const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, std::chrono::minutes(5));
   if (!pending && end && !end->is_running() && end->status != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
   if ((pending || end) && runs_target(disk)) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/text.hpp"
-#include "engine/flash/background_activity_control.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -55,7 +54,7 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
 
 void FlashTask::run() {
   const bool idle = devices_.empty() || StopSignals::last();
-  const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl());
+  const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl(), run_->paused_controllers);
   for (FlashDeviceBase* device : devices_) {
     try {
       report_end(*device, flash(*device));

@@ -14,11 +14,14 @@ using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
 bool HeldPackage::Answer::is_waiting() const { return status & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED); }
 bool HeldPackage::Answer::is_accepted() const { return is_whole_package || is_waiting() || status & DDFF_SUCCESS; }
 
-std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, int seconds) const {
+std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chrono::seconds patience) const {
   constexpr std::size_t version_end =
       offsetof(PackageStatus, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
-  constexpr int patience = 10;  // seconds that a command may take which isn't answered
-  for (int silences = 0;;) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds pause(1);
+  Clock::duration waited{};
+  for (bool is_first = true;; is_first = false) {
+    const auto start = Clock::now();
     const auto reply = drive_.commands().BMIC_SenseDeferredUpdateStatus(drive_.getID());
     std::optional<Answer> answer;
     if (reply && DDFF::is_whole_package(*reply)) {
@@ -29,9 +32,11 @@ std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, int seco
                 .status = record.DDFFStatus.dwStatus,
                 .version = std::string(trimmed(field_text(record.DDFFREquest.sComponentROMVersion)))};
     }
-    if (answer && (answer->status != busy || seconds-- == 0)) return answer;
-    if (!answer && ++silences > 1 && (seconds -= patience) < 0) return std::nullopt;
-    host::machine().sleep(std::chrono::seconds(1));
+    waited += Clock::now() - start;
+    const bool is_over = waited >= patience;
+    if (answer ? answer->status != busy || is_over : !is_first && is_over) return answer;
+    host::machine().sleep(pause);
+    waited += pause;
   }
 }
 

@@ -1,6 +1,7 @@
 // The DDFF package that a KestroArray controller holds for one of its drives, and installs at once or at the next boot.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -30,7 +31,8 @@ class HeldPackage {
 
   /// What the controller tells when it is done with what `busy` stands for, or the time is over. Nothing when it
   /// leaves the question open to the end: it may be at work still.
-  std::optional<Answer> ask(std::uint32_t busy = DDFF::STATUS::DDFF_LOADING, int seconds = 4) const;
+  std::optional<Answer> ask(std::uint32_t busy = DDFF::STATUS::DDFF_LOADING,
+                            std::chrono::seconds patience = std::chrono::seconds(4)) const;
   bool set_status(std::uint32_t status) const;
 
   /// Has the controller drop the package, and tells whether it confirms that. One that is installing it isn't

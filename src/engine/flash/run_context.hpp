@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "engine/flash/background_activity_control.hpp"
 #include "engine/hal/storage_api_interface.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/common_time.hpp"
@@ -26,6 +27,7 @@ struct RunContext {
   std::shared_ptr<hal::StorageApiInterface> hardware;
   SystemInterface system;
   CommonTime start = CommonTime();
+  PausedControllers paused_controllers = {};
   std::optional<LastWords> last_words;      ///< until the first flash
   std::optional<StopSignals> stop_signals;  ///< from then on to the end of the run
 };

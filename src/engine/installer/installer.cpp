@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "engine/direct/pellox_drive_interface.hpp"
-#include "engine/flash/background_activity_control.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
 #include "engine/installer/direct_flash.hpp"
@@ -125,6 +124,30 @@ class Inventory : public SafeTask {
   OutcomeOr<RunGoesOn> outcome_ = DependencyOrTool;  ///< nothing is flashed unless the search says so
 };
 
+/// What the filters leave of the choice. They ask the devices, and so this may outlast a run that gave it up.
+class LastChoice : public SafeTask {
+ public:
+  LastChoice(std::shared_ptr<RunContext> run, hal::FlashDevices chosen)
+      : SafeTask(std::chrono::seconds(120)), run_(std::move(run)), chosen_(std::move(chosen)) {}
+
+  void run() override {
+    outcome_ = outcome_of("exception while running installer", [&] {
+      const Outcome left_out = filterFlashTargets(*run_, chosen_);
+      targets_ = chosen_;
+      return left_out;
+    });
+  }
+
+  // Not before the task has ended:
+  const hal::FlashDevices& targets() const { return targets_; }
+  const Outcome& outcome() const { return outcome_; }
+
+ private:
+  const std::shared_ptr<RunContext> run_;
+  hal::FlashDevices chosen_, targets_;
+  Outcome outcome_ = DependencyOrTool;
+};
+
 /// Its driver may keep the flash for ever.
 class DunmarFlash : public SafeTask {
  public:
@@ -138,10 +161,21 @@ class DunmarFlash : public SafeTask {
   const std::vector<DunmarDrive> chosen_;
 };
 
+/// Whom a task was given up for.
+std::string silent_in(const SafeTask& task) {
+  return task.silent_device().empty() ? "something on this host" : task.silent_device();
+}
+
+std::vector<std::string> ids_of(const auto& devices) {
+  std::vector<std::string> ids;
+  for (const hal::FlashDeviceBase* device : devices) ids.push_back(device->getID());
+  return ids;
+}
+
 /// The task was given up at the first of these devices.
-void report_unfinished(ComponentLogger& logger, const std::vector<std::string>& devices, const SafeTask& task) {
+void report_unfinished(ComponentLogger& logger, const std::vector<std::string>& devices, const SafeTask& task,
+                       const char* end = "isn't confirmed") {
   const std::string& silent = task.silent_device();
-  const char* end = "isn't confirmed";
   for (const std::string& device : devices) {
     logger.logEvent(ComponentLogger::flash_failed);
     logger.printf(ComponentLogger::summary | ComponentLogger::engineering, "The flash of %s %s: %s stopped answering\n",
@@ -199,12 +233,11 @@ OutcomeOr<RunGoesOn> Installer::initialize(int count, const char* const* words) 
 OutcomeOr<RunGoesOn> Installer::take_inventory() {
   const auto inventory = std::make_shared<Inventory>(shared_state_);
   if (run_watched({inventory})) return inventory->outcome();
-  const std::string& device = inventory->silent_device();
   state_.run->logger.printf(
       ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
       "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
       "and run this package again.\n",
-      device.empty() ? "something on this host" : device.c_str());
+      silent_in(*inventory).c_str());
   return Outcome(DependencyOrTool) << "The search for devices was given up";
 }
 
@@ -233,9 +266,8 @@ void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
   drives.outcome.add(unconfirmed());
 }
 
-Outcome Installer::flashTargets(hal::FlashDevices targets) {
-  Outcome devices = filterFlashTargets(*state_.run, targets);
-  if (!targets.empty()) devices.add(run_flashes(make_tasks(state_.run, targets)));
+Outcome Installer::flashTargets(const hal::FlashDevices& chosen) {
+  Outcome devices = flash_devices(chosen);
   Outcome outcome = outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
   const int status = outcome->exit_status.number;
   const bool says_all_is_well = status == exit_up_to_date.number || status == exit_not_attempted.number;
@@ -243,19 +275,28 @@ Outcome Installer::flashTargets(hal::FlashDevices targets) {
   return outcome;
 }
 
+Outcome Installer::flash_devices(const hal::FlashDevices& chosen) {
+  const auto choice = std::make_shared<LastChoice>(state_.run, chosen);
+  if (!run_watched({choice})) {
+    report_unfinished(state_.run->logger, ids_of(chosen), *choice, "was not started");
+    return Outcome(DependencyOrTool) << "The chosen devices weren't flashed: " << silent_in(*choice)
+                                     << " doesn't answer";
+  }
+  Outcome outcome = choice->outcome();
+  if (!choice->targets().empty()) outcome.add(run_flashes(make_tasks(state_.run, choice->targets())));
+  return outcome;
+}
+
 Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
-  if (!run_watched({tasks.begin(), tasks.end()})) {
-    for (const Task& task : tasks) {
-      std::vector<std::string> unfinished;
-      for (const hal::FlashDeviceBase* device : task->unfinished()) unfinished.push_back(device->getID());
-      report_unfinished(state_.run->logger, unfinished, *task);
-    }
-    // The call that hangs holds the only way to them.
-    for (const std::string& controller : BackgroundActivityControl::still_paused())
-      state_.run->logger.printf(summary | engineering | terminal,
-                                "%s does no work of its own now, such as rebuilding an array. It goes on when the host "
-                                "has been rebooted\n",
-                                controller.c_str());
+  const bool complete = run_watched({tasks.begin(), tasks.end()});
+  // They don't answer, or the call that hangs holds the only way to them.
+  for (const std::string& controller : state_.run->paused_controllers.titles())
+    state_.run->logger.printf(summary | engineering | terminal,
+                              "%s may do no work of its own now, such as rebuilding an array. It goes on when the host "
+                              "has been rebooted\n",
+                              controller.c_str());
+  if (!complete) {
+    for (const Task& task : tasks) report_unfinished(state_.run->logger, ids_of(task->unfinished()), *task);
     return unconfirmed();
   }
   Outcome worst = NothingToFlash;

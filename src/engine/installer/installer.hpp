@@ -25,7 +25,8 @@ class Installer {
   Outcome install();
   /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
   void flash_watched(const std::vector<DunmarDrive>& chosen);
-  Outcome flashTargets(hal::FlashDevices targets);
+  Outcome flashTargets(const hal::FlashDevices& chosen);
+  Outcome flash_devices(const hal::FlashDevices& chosen);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);
   /// Whether all of them came to their end.
   bool run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const;

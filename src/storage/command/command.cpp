@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "storage/command/controller_traits.hpp"
 #include "storage/common/conversion.hpp"
 #include "storage/common/debug_logger.hpp"
 #include "storage/common/synchronization.hpp"
@@ -68,11 +69,26 @@ bool BmicCommand::operator()(BMICDevice& device) {
   for (unsigned retries = 0;; ++retries) {
     Request().clear();
     const bool sent = sendCommand(device);
-    if (conclude(sent, Request())) return true;
-    if (retries == maxRetries_ || !worthRepeating()) return false;
+    if (conclude(sent, Request())) {
+      device.setVainWaits(0);
+      return true;
+    }
+    if (!worthRepeating()) return false;
+    if (retries >= retriesFor(device)) {
+      if (retries > 1) device.setVainWaits(device.vainWaits() + 1);
+      return false;
+    }
     Common::DebugLogger::LogCommand("BMIC COMMAND RETRY");
     Common::Synchronization::Sleep(2000);
   }
+}
+
+unsigned BmicCommand::retriesFor(const BMICDevice& device) const {
+  // One that stays paused rebuilds no array, so it is waited for once more.
+  const unsigned most_waits = Request().opcode == ResumeBackgroundActivityTrait::opcode ? 2 : 1;
+  if (device.vainWaits() < most_waits) return maxRetries_;
+  const bool is_back = bSenseKey() == unit_attention;  // which it says in place of its first answer
+  return std::min<unsigned>(maxRetries_, is_back ? 1 : 0);
 }
 
 bool BmicCommand::sendCommand(BMICDevice& device) {

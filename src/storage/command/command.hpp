@@ -60,6 +60,9 @@ class BMICDevice {
   /// The length of the controller's replies to an opcode, once it is known; 0 until then.
   virtual std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const = 0;
   virtual void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) = 0;
+  /// How often it has been waited for in vain since it last did what it was told.
+  virtual unsigned vainWaits() const = 0;
+  virtual void setVainWaits(unsigned count) = 0;
 };
 
 class ATADevice {
@@ -144,7 +147,8 @@ class ScsiCommand : public SCSIStatus, public RequestHolder<SCSIRequest>, public
 };
 
 /// A command to a RAID controller. While the controller says that it isn't ready, or that something has changed, the
-/// command is sent again every two seconds.
+/// command is sent again every two seconds. A controller that has been waited for in vain isn't waited for again until
+/// it is back: whoever has many commands for it would spend hours.
 class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public CacheSettings {
  public:
   virtual ~BmicCommand() = default;
@@ -172,6 +176,9 @@ class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public
   std::vector<std::uint8_t> receive(BMICDevice& device, const ReplyForm& form);
 
  private:
+  /// How often it is sent again to a controller that gives no answer.
+  unsigned retriesFor(const BMICDevice& device) const;
+
   std::uint8_t maxRetries_ = 60;
 };
 

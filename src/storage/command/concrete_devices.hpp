@@ -48,12 +48,15 @@ class ConcreteBMICDevice : public BMICDevice {
   }
   std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const override { return replySizes_[opcode]; }
   void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) override { replySizes_[opcode] = size; }
+  unsigned vainWaits() const override { return vainWaits_; }
+  void setVainWaits(unsigned count) override { vainWaits_ = count; }
 
  private:
   std::string handle_;
   std::uint16_t maxLogicalUnits_;
   std::uint16_t maxPhysicalUnits_;
   std::array<std::uint32_t, 256> replySizes_{};
+  unsigned vainWaits_ = 0;
 };
 
 class ConcreteATADevice : public ATADevice {

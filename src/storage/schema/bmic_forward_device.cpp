@@ -35,3 +35,12 @@ std::uint32_t BMICForwardDevice::readSizeFromCacheFor(std::uint8_t opcode) const
 void BMICForwardDevice::WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) {
   if (BMICDevice* const parent = above(*this)) parent->WriteSizeToCacheFor(opcode, size);
 }
+
+unsigned BMICForwardDevice::vainWaits() const {
+  const BMICDevice* const parent = above(*this);
+  return parent ? parent->vainWaits() : 0;
+}
+
+void BMICForwardDevice::setVainWaits(unsigned count) {
+  if (BMICDevice* const parent = above(*this)) parent->setVainWaits(count);
+}

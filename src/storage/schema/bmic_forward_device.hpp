@@ -11,4 +11,6 @@ class BMICForwardDevice : public BMICDevice {
   std::uint16_t maxPhysicalUnits() const override;
   std::uint32_t readSizeFromCacheFor(std::uint8_t opcode) const override;
   void WriteSizeToCacheFor(std::uint8_t opcode, std::uint32_t size) override;
+  unsigned vainWaits() const override;
+  void setVainWaits(unsigned count) override;
 };

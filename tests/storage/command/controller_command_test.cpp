@@ -103,6 +103,26 @@ TEST(BmicCommand, RepeatsWhileTheControllerIsBusy) {
   }
 }
 
+TEST(BmicCommand, WaitsInVainOnceAndOnceMoreToResumeWhatWasPaused) {
+  const Machine machine{};
+  ScriptedDevice controller;
+  const auto times_sent = [&](BmicCommand&& command, std::deque<Answer> answers) {
+    controller.answers = std::move(answers);
+    controller.sent.clear();
+    command(controller);
+    return controller.sent.size();
+  };
+  using Pause = NoTransferControllerCommand<PauseBackgroundActivityTrait>;
+  using Resume = NoTransferControllerCommand<ResumeBackgroundActivityTrait>;
+  const std::deque<Answer> busy(100, Answer::check(2, 0x04)), back = {Answer::check(6, 0x29)};
+  EXPECT_EQ(times_sent(Pause(), busy), 61);
+  EXPECT_EQ(times_sent(Pause(), busy), 1);
+  EXPECT_EQ(times_sent(Resume(), busy), 61);
+  EXPECT_EQ(times_sent(Resume(), busy), 1);
+  EXPECT_EQ(times_sent(Pause(), back), 2);
+  EXPECT_EQ(times_sent(Pause(), busy), 61);
+}
+
 TEST(SCSIStatus, TellsSuccessFromFailure) {
   const std::string_view text = "ATTR_VALUE_STATUS_DEVICE_FLASH_ERROR";
   SCSIStatus::AddStatusDescription(0xFF, 2, 5, 0x2C, 0xFF, "replaced");

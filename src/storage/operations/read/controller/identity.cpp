@@ -163,10 +163,12 @@ void publish_raid_info(const ControllerReplies& replies) {
                          !ostravel || bit<&Identify::pbFeaturesSupported, 17>(identify));
 }
 
-/// "0150" is version 1.50, and "1502" is 15.02.
-std::string with_point(std::string_view version) {
+/// One family leaves out the point: "0150" is version 1.50, and "1502" is 15.02.
+std::string firmware_version(const ControllerReplies& replies, std::string_view version) {
   std::string digits(trimmed(version));
-  if (digits.size() != 4) return std::string(version);
+  if (digits.size() != 4 || digits.find('.') != digits.npos ||
+      !replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL}))
+    return std::string(version);
   digits.insert(2, ".");
   return digits.starts_with('0') ? digits.substr(1) : digits;
 }
@@ -201,13 +203,12 @@ void publishModelInfo(Schema::ArrayController& controller) {
 
 void publishFirmwareVersion(const ControllerReplies& replies) {
   const Identify& identify = replies.identify;
-  std::string version(has_long_version(identify) ? trimmed(field_text(identify.sFWTag))
-                                                 : field_text(identify.sRAMFirmwareRev));
-  if (replies.isOfFamily({names::ATTR_VALUE_CONTROLLER_FIRMWARE_FAMILY_MKA_GORVEL})) version = with_point(version);
-  replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION, version);
+  const std::string_view running =
+      has_long_version(identify) ? trimmed(field_text(identify.sFWTag)) : field_text(identify.sRAMFirmwareRev);
+  replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION, firmware_version(replies, running));
   if (reaches<offsetof(Identify, sPendingFirmwareVersion)>(identify))
     replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION_PENDING,
-                               trimmed(field_text(identify.sPendingFirmwareVersion)));
+                               firmware_version(replies, trimmed(field_text(identify.sPendingFirmwareVersion))));
 }
 
 void publishIdentifyInfo(const ControllerReplies& replies) {
