@@ -1,4 +1,8 @@
 // Whole runs in which a command goes wrong: each one, in each way to flash what hangs on a controller.
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
 #include "engine/installer/component_main.hpp"
 #include "simulator/kestro_array.hpp"
 #include "tests/run/ways_to_flash.hpp"
@@ -121,6 +125,8 @@ TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
   }
 }
 
+std::ptrdiff_t threads() { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); }
+
 /// Whichever call to a driver never returns, from the choice on.
 TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
   const auto impatient = [](int count, char** words) {
@@ -136,7 +142,10 @@ TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
     all = machine->traffic.log().size() - search;
   }
   EXPECT_GT(all, search + 5);
+  const std::ptrdiff_t threads_at_rest = threads();
   for (std::size_t i = search; i < all; ++i) {
+    // Who was given up wakes up when its machine ends. A second run in the process would be in its way.
+    while (threads() > threads_at_rest) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const Machine machine{way.controller, way.device};
     machine->traffic.disturb(Fault::unanswered,
                              [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == i; });

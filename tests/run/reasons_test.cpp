@@ -17,6 +17,11 @@ void damage_image(const Machine&, const std::string& folder) {
     if (file.path().extension() == ".bin") std::ofstream(file.path(), std::ios::binary) << std::string(4096, 'x');
 }
 
+void remove_image(const Machine&, const std::string& folder) {
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".bin") std::filesystem::remove(file.path());
+}
+
 void lock_firmware(const Machine& machine, const std::string&) {
   auto& identity = told::identity(machine->device<told::KestroArray>("controller"));
   identity.pbFeaturesSupported[8] = 1;
@@ -26,6 +31,8 @@ void lock_firmware(const Machine& machine, const std::string&) {
 const Case cases[] = {
     {"controller", "controller firmware=5.00", "Invalid ROM image", true, damage_image},
     {"controller", "controller firmware=5.00", "Its firmware is locked", true, lock_firmware},
+    {"sas-drive", "controller\nsas-drive", "The package has no firmware image for the model SAS900", true,
+     remove_image},
     {"enclosure-processor", "controller pci=103C:3230:103C:3223 firmware=1.50\nenclosure\nenclosure-processor",
      "Its controller has to be updated first"},
     {"enclosure-processor", "controller pci=103C:3230:1000:0072\nenclosure\nenclosure-processor",
