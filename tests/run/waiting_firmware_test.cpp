@@ -113,4 +113,18 @@ TEST_F(WaitingFirmware, IsTakenBackWhenTheArrayIsFoundDegradedByItsSpare) {
     EXPECT_EQ(machine->device(drive).declaration().get("queued", ""), "") << drive << output;
 }
 
+TEST_F(WaitingFirmware, IsNotWhatADriveRunsAlready) {
+  const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
+                        "logical-drive raid=5 drives=1-3"};
+  machine->traffic.disturb(simulator::Fault::refused, [&, flashes = 0](const simulator::Passage& passage) mutable {
+    if (simulator::bmic(0x36)(passage) && ++flashes == 2)
+      machine->device("sas-drive-3").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find("\n1 flash attempt failed\n2 new FW images have been activated\nSee log"), std::string::npos)
+      << output;
+  EXPECT_EQ(output.find("was cancelled, too"), std::string::npos) << output;
+}
+
 }  // namespace

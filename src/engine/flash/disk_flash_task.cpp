@@ -287,7 +287,7 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
     const auto outcome = queue_package(disk, package->get(), way.mode);
     if (!outcome) continue;
     if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
-    queued_.push_back(&disk);
+    if (!is_immediate(disk)) queued_.push_back(&disk);
     return *outcome;
   }
   return without_package(disk, Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ");

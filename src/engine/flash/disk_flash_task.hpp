@@ -55,7 +55,7 @@ class DiskFlashTask : public FlashTask {
   Outcome without_package(const Disk& disk, Outcome failure) const;
 
   std::vector<const Disk*> at_work_;  ///< whose controller hadn't ended when the time was over
-  std::vector<const Disk*> queued_;   ///< whose controller holds firmware of this run
+  std::vector<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot
 };
 
 }  // namespace KestroComponent
