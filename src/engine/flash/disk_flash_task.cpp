@@ -235,7 +235,9 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   const bool pending = held.set_status(DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
   if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
-  // While the controller installs this one, another package or an end to it would come in its way.
+  // While the controller installs this one, another package or an end to it would come in its way. It may need a moment
+  // to begin.
+  held.ask(DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING, std::chrono::seconds(30));
   const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, std::chrono::minutes(5));
   if (!pending && end && !end->is_running() && end->status != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
   if ((pending || end) && runs_target(disk)) {

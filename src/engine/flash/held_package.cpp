@@ -34,7 +34,7 @@ std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chr
     }
     waited += Clock::now() - start;
     const bool is_over = waited >= patience;
-    if (answer ? answer->status != busy || is_over : !is_first && is_over) return answer;
+    if (answer ? !(answer->status & busy) || is_over : !is_first && is_over) return answer;
     host::machine().sleep(pause);
     waited += pause;
   }
