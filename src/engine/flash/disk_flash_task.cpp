@@ -180,7 +180,7 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool behind_array = disk.isType(hal::TypeDrive);
   const HeldPackage held(disk);
   if (behind_array) {
-    const bool cancelled = held.set_status(DDFF::STATUS::DDFF_CANCELLED);
+    const bool cancelled = held.cancel(1);
     const auto answer = held.ask();
     if (answer ? answer->is_waiting() : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
       return Outcome(DirectFlashFailed)

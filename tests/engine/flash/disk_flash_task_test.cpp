@@ -293,6 +293,11 @@ TEST_F(DiskFlash, BeginsOnlyWhenTheControllerIsDoneWithTheDrive) {
   EXPECT_EQ(commands(), "");
   add_option("--force-ignore-bad-dev-status");
   EXPECT_EQ(flash(deferred), 21) << said;
+
+  add("array", {{names::PhysicalDriveAttrTFWDL, "1"}});
+  hardware->devices["array"].attributes[names::CtrlAttrFlashDirect] = "1";
+  EXPECT_EQ(flash(ndu), 107) << said;
+  EXPECT_EQ(commands(), "NVME_NDU_Check drive") << "half an image would be left";
 }
 
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
