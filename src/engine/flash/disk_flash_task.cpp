@@ -180,8 +180,10 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool behind_array = disk.isType(hal::TypeDrive);
   const HeldPackage held(disk);
   if (behind_array) {
-    const bool cancelled = held.cancel(1);
-    const auto answer = held.ask();
+    auto answer = held.ask();
+    const bool is_running = answer && answer->is_running(),
+               cancelled = !is_running && held.set_status(DDFF::STATUS::DDFF_CANCELLED);
+    if (answer) answer = held.ask();  // one that doesn't tell would take its time again
     if (answer ? answer->is_waiting() : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
       return Outcome(DirectFlashFailed)
              << name_of(disk)

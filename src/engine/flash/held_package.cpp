@@ -44,14 +44,14 @@ bool HeldPackage::set_status(std::uint32_t status) const {
   return hal::succeeds([&] { return drive_.commands().BMIC_SetDeferredUpdateStatus(drive_.getID(), status); });
 }
 
-bool HeldPackage::cancel(int attempts) const {
-  for (;;) {
+bool HeldPackage::cancel() const {
+  for (int attempts = 5; attempts > 0; --attempts) {
     const auto answer = ask();
     if (answer && answer->is_running()) return false;
     if (set_status(DDFF_CANCELLED)) return true;
-    if (--attempts <= 0) return false;
     host::machine().sleep(std::chrono::seconds(1));
   }
+  return false;
 }
 
 bool HeldPackage::cancel_if_waiting() const {

@@ -37,7 +37,7 @@ class HeldPackage {
 
   /// Has the controller drop the package, and tells whether it confirms that. One that is installing it isn't
   /// disturbed: the drive would be left with half an image.
-  bool cancel(int attempts = 5) const;
+  bool cancel() const;
   /// The same where there may be none.
   bool cancel_if_waiting() const;
   /// Has a controller in RAID mode look at its packages again.
