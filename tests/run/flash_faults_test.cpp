@@ -154,6 +154,35 @@ TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashCutOff, testing::ValuesIn(ways));
 
+class SataFlash : public FlashInOneWay {
+ protected:
+  SataFlash() : FlashInOneWay({"host-bus-adapter", sata, false, true}) {}
+};
+
+/// The drive changes over without a word, and takes no image any more.
+TEST_F(SataFlash, IsConfirmedByTheVersionWhenTheLastAnswerIsLost) {
+  resize_image(256 * 1024);
+  std::ptrdiff_t pieces = 0;
+  {
+    const Machine machine{way.controller, way.device};
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    pieces = std::ranges::count_if(machine->traffic.log(), carries_image);
+  }
+  EXPECT_GT(pieces, 1);
+  for (const bool tells_version : {true, false}) {
+    const Machine machine{way.controller, way.device};
+    std::ptrdiff_t sent = 0;
+    machine->traffic.disturb(Fault::unheard,
+                             [&](const Passage& passage) { return carries_image(passage) && ++sent == pieces; });
+    machine->traffic.disturb(
+        Fault::timed_out,
+        [&](const Passage& passage) { return sent >= pieces && (!tells_version || carries_image(passage)); }, always);
+    EXPECT_EQ(run({"--silent"}), tells_version ? 0 : 7) << output;
+    EXPECT_NE(says_that_firmware_may_wait(), tells_version) << output;
+    EXPECT_EQ(firmware(machine).running(), after);
+  }
+}
+
 /// It isn't ready after its pause, for so many commands. The first of them takes two minutes.
 TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
   const std::string drives = "sas-drive\nsas-drive\nsas-drive\nsas-drive\n";

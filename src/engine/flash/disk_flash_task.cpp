@@ -131,8 +131,12 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
   if (!disk.useDownloadMicrocode())
     return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
   hal::ImageSent sent;
-  for (int attempt = 0; attempt < 3 && !sent; ++attempt)
+  for (int attempt = 0; attempt < 3 && !sent; ++attempt) {
+    const hal::ImageSent before = sent;  // a drive that changed over then may take no more
     sent = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
+    sent.all_but_last = sent.all_but_last || before.all_but_last;
+    sent.may_run = sent.may_run || before.may_run;
+  }
   return sent;
 }
 
