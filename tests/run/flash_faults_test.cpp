@@ -99,6 +99,7 @@ class FlashCutOff : public FlashInOneWay, public testing::WithParamInterface<Way
 
 /// The last command that anybody carries out may have been the one that counts.
 TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
+  resize_image(80 * 1024);  // which goes over in several pieces
   const Machine whole{way.controller, way.device};
   run({"--silent"});
   const std::vector<Passage> log = whole->traffic.log();
@@ -114,10 +115,9 @@ TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
     is_over = true;
     SCOPED_TRACE(testing::Message() << log[i] << "\nstatus " << status << "\n" << output);
     EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
-    const bool had_it = firmware(machine).running() == after;
     machine->reboot();
     EXPECT_TRUE(firmware(machine).running() == after || status > 1);
-    EXPECT_TRUE(firmware(machine).running() != after || had_it || status == 1 || says_that_firmware_may_wait());
+    EXPECT_TRUE(firmware(machine).running() != after || status <= 1 || says_that_firmware_may_wait());
   }
 }
 

@@ -154,7 +154,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
-  may_hold_image = may_hold_image || sent.all_but_last;
+  may_hold_image = may_hold_image || sent || sent.all_but_last;
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);

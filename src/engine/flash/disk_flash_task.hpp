@@ -42,7 +42,7 @@ class DiskFlashTask : public FlashTask {
   static bool activationIndeterminate(const Disk& disk, int mode);
   static bool activates_by_reset(const Disk& disk);
 
-  /// Sets `may_hold_image` when the drive may have taken it all, though it didn't say so.
+  /// Sets `may_hold_image` when the drive may have taken it all, whatever it runs now.
   OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once,
                                           bool& may_hold_image);
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
