@@ -127,4 +127,13 @@ TEST_F(WaitingFirmware, IsNotWhatADriveRunsAlready) {
   EXPECT_EQ(output.find("was cancelled, too"), std::string::npos) << output;
 }
 
+/// It has nothing to cancel then, and says so.
+TEST_F(WaitingFirmware, IsNotFearedWhenTheControllerRefusedIt) {
+  const Machine machine{"controller\nsas-drive"};
+  for (const auto command : {std::uint8_t{0x36}, std::uint8_t{0x37}})
+    machine->traffic.answer(simulator::bmic(command), simulator::Answer::refusal(simulator::invalid_field));
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(output.find("New firmware may be waiting"), std::string::npos) << output;
+}
+
 }  // namespace

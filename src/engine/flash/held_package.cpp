@@ -13,6 +13,7 @@ using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
 
 bool HeldPackage::Answer::is_waiting() const { return status & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED); }
 bool HeldPackage::Answer::is_accepted() const { return is_whole_package || is_waiting() || status & DDFF_SUCCESS; }
+bool HeldPackage::Answer::is_none() const { return is_complete && !is_accepted() && !(status & DDFF_LOADING); }
 
 std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chrono::seconds patience) const {
   constexpr std::size_t version_end =
@@ -48,7 +49,7 @@ bool HeldPackage::cancel() const {
   for (int attempts = 5; attempts > 0; --attempts) {
     const auto answer = ask();
     if (answer && answer->is_running()) return false;
-    if (set_status(DDFF_CANCELLED)) return true;
+    if (set_status(DDFF_CANCELLED) || (answer && answer->is_none())) return true;
     host::machine().sleep(std::chrono::seconds(1));
   }
   return false;
