@@ -313,7 +313,9 @@ ImageSent StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBy
   const auto download = [&](std::size_t segment) {
     std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block, segment);
     if (activate && mode == 0x0E) blocks.push_back(ATADownloadMicrocode(activation, 0).front());
-    return send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, &asks_for_data);
+    ImageSent sent = send_image(drive, blocks, image, "ATA Download Microcode mode 0x", mode, &asks_for_data);
+    sent.may_run = sent.all_but_last && activate;
+    return sent;
   };
   constexpr std::size_t usual_segment = 64, single_block = 1;
   const ImageSent sent = download(usual_segment);

@@ -103,6 +103,7 @@ class FlashCutOff : public FlashInOneWay, public testing::WithParamInterface<Way
 
 /// The last command that anybody carries out may have been the one that counts.
 TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
+  resize_image(80 * 1024);  // which goes over in several pieces
   const Machine whole{way.controller, way.device};
   run({"--silent"});
   const std::vector<Passage> log = whole->traffic.log();
@@ -118,10 +119,9 @@ TEST_P(FlashCutOff, LeavesNoFirmwareThatNobodyWasToldOf) {
     is_over = true;
     SCOPED_TRACE(testing::Message() << log[i] << "\nstatus " << status << "\n" << output);
     EXPECT_TRUE(status != 0 || firmware(machine).running() == after);
-    const bool had_it = firmware(machine).running() == after;
     machine->reboot();
     EXPECT_TRUE(firmware(machine).running() == after || status > 1);
-    EXPECT_TRUE(firmware(machine).running() != after || had_it || status == 1 || says_that_firmware_may_wait());
+    EXPECT_TRUE(firmware(machine).running() != after || status <= 1 || says_that_firmware_may_wait());
   }
 }
 
@@ -162,6 +162,35 @@ TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashCutOff, testing::ValuesIn(ways));
+
+class SataFlash : public FlashInOneWay {
+ protected:
+  SataFlash() : FlashInOneWay({"host-bus-adapter", sata, false, true}) {}
+};
+
+/// The drive changes over without a word, and takes no image any more.
+TEST_F(SataFlash, IsConfirmedByTheVersionWhenTheLastAnswerIsLost) {
+  resize_image(256 * 1024);
+  std::ptrdiff_t pieces = 0;
+  {
+    const Machine machine{way.controller, way.device};
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    pieces = std::ranges::count_if(machine->traffic.log(), carries_image);
+  }
+  EXPECT_GT(pieces, 1);
+  for (const bool tells_version : {true, false}) {
+    const Machine machine{way.controller, way.device};
+    std::ptrdiff_t sent = 0;
+    machine->traffic.disturb(Fault::unheard,
+                             [&](const Passage& passage) { return carries_image(passage) && ++sent == pieces; });
+    machine->traffic.disturb(
+        Fault::timed_out,
+        [&](const Passage& passage) { return sent >= pieces && (!tells_version || carries_image(passage)); }, always);
+    EXPECT_EQ(run({"--silent"}), tells_version ? 0 : 7) << output;
+    EXPECT_NE(says_that_firmware_may_wait(), tells_version) << output;
+    EXPECT_EQ(firmware(machine).running(), after);
+  }
+}
 
 /// It isn't ready after its pause, for so many commands. The first of them takes two minutes.
 TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {

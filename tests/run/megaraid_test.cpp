@@ -183,6 +183,22 @@ TEST_F(MegaraidPackage, SaysWhenNobodyConfirmsTheNewFirmware) {
       << output;
 }
 
+/// It took all of the image, and then it may not be sent it in another way.
+TEST_F(MegaraidPackage, SaysThatFirmwareMayWaitInADriveThatFailsDuringItsFlash) {
+  const Way& sata = ways[2];
+  put_image_for(sata, 32768);
+  const Machine machine{sata.host()};
+  machine->traffic.disturb(Fault::unheard, [&](const Passage& passage) {
+    if (!simulator::scsi(0x3B)(passage)) return false;
+    machine->device<MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
+      info.state = 0x11;  // failed
+    };
+    return true;
+  });
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_NE(output.find("New firmware may be waiting all the same"), std::string::npos) << output;
+}
+
 class MegaraidFaults : public MegaraidPackage, public testing::WithParamInterface<std::tuple<Way, Fault>> {
  protected:
   /// Of the commands like this one those from that number on go wrong, so many times.

@@ -98,4 +98,42 @@ TEST_F(WaitingFirmware, IsTakenBackWhenAnArrayCanNoLongerSpareItsDrives) {
   }
 }
 
+/// The spare of two arrays comes last. One of them has lost a drive by then.
+TEST_F(WaitingFirmware, IsTakenBackWhenTheArrayIsFoundDegradedByItsSpare) {
+  const Machine machine{"controller\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
+                        "logical-drive raid=1 drives=1-2 spares=5\nlogical-drive raid=1 drives=3-4 spares=5"};
+  machine->traffic.disturb(simulator::Fault::refused, [&, flashes = 0](const simulator::Passage& passage) mutable {
+    if (simulator::bmic(0x36)(passage) && ++flashes == 4)
+      machine->device("sas-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(output.find("which this run didn't send"), std::string::npos) << output;
+  for (const char* drive : {"sas-drive", "sas-drive-2", "sas-drive-5"})
+    EXPECT_EQ(machine->device(drive).declaration().get("queued", ""), "") << drive << output;
+}
+
+TEST_F(WaitingFirmware, IsNotWhatADriveRunsAlready) {
+  const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
+                        "logical-drive raid=5 drives=1-3"};
+  machine->traffic.disturb(simulator::Fault::refused, [&, flashes = 0](const simulator::Passage& passage) mutable {
+    if (simulator::bmic(0x36)(passage) && ++flashes == 2)
+      machine->device("sas-drive-3").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find("\n1 flash attempt failed\n2 new FW images have been activated\nSee log"), std::string::npos)
+      << output;
+  EXPECT_EQ(output.find("was cancelled, too"), std::string::npos) << output;
+}
+
+/// It has nothing to cancel then, and says so.
+TEST_F(WaitingFirmware, IsNotFearedWhenTheControllerRefusedIt) {
+  const Machine machine{"controller\nsas-drive"};
+  for (const auto command : {std::uint8_t{0x36}, std::uint8_t{0x37}})
+    machine->traffic.answer(simulator::bmic(command), simulator::Answer::refusal(simulator::invalid_field));
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(output.find("New firmware may be waiting"), std::string::npos) << output;
+}
+
 }  // namespace

@@ -131,8 +131,12 @@ hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, con
   if (!disk.useDownloadMicrocode())
     return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
   hal::ImageSent sent;
-  for (int attempt = 0; attempt < 3 && !sent; ++attempt)
+  for (int attempt = 0; attempt < 3 && !sent; ++attempt) {
+    const hal::ImageSent before = sent;  // a drive that changed over then may take no more
     sent = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
+    sent.all_but_last = sent.all_but_last || before.all_but_last;
+    sent.may_run = sent.may_run || before.may_run;
+  }
   return sent;
 }
 
@@ -150,7 +154,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
-  may_hold_image = may_hold_image || sent.all_but_last;
+  may_hold_image = may_hold_image || sent || sent.all_but_last;
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
@@ -180,8 +184,10 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool behind_array = disk.isType(hal::TypeDrive);
   const HeldPackage held(disk);
   if (behind_array) {
-    const bool cancelled = held.set_status(DDFF::STATUS::DDFF_CANCELLED);
-    const auto answer = held.ask();
+    auto answer = held.ask();
+    const bool is_running = answer && answer->is_running(),
+               cancelled = !is_running && held.set_status(DDFF::STATUS::DDFF_CANCELLED);
+    if (answer) answer = held.ask();  // one that doesn't tell would take its time again
     if (answer ? answer->is_waiting() : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
       return Outcome(DirectFlashFailed)
              << name_of(disk)
@@ -235,7 +241,9 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   const bool pending = held.set_status(DDFF::STATUS::DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
   if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
-  // While the controller installs this one, another package or an end to it would come in its way.
+  // While the controller installs this one, another package or an end to it would come in its way. It may need a moment
+  // to begin.
+  held.ask(DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING, std::chrono::seconds(30));
   const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, std::chrono::minutes(5));
   if (!pending && end && !end->is_running() && end->status != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
   if ((pending || end) && runs_target(disk)) {
@@ -287,7 +295,7 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
     const auto outcome = queue_package(disk, package->get(), way.mode);
     if (!outcome) continue;
     if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
-    queued_.push_back(&disk);
+    if (!is_immediate(disk)) queued_.push_back(&disk);
     return *outcome;
   }
   return without_package(disk, Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ");

@@ -42,7 +42,7 @@ class DiskFlashTask : public FlashTask {
   static bool activationIndeterminate(const Disk& disk, int mode);
   static bool activates_by_reset(const Disk& disk);
 
-  /// Sets `may_hold_image` when the drive may have taken it all, though it didn't say so.
+  /// Sets `may_hold_image` when the drive may have taken it all, whatever it runs now.
   OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once,
                                           bool& may_hold_image);
   hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
@@ -55,7 +55,7 @@ class DiskFlashTask : public FlashTask {
   Outcome without_package(const Disk& disk, Outcome failure) const;
 
   std::vector<const Disk*> at_work_;  ///< whose controller hadn't ended when the time was over
-  std::vector<const Disk*> queued_;   ///< whose controller holds firmware of this run
+  std::vector<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot
 };
 
 }  // namespace KestroComponent

@@ -13,6 +13,7 @@ using PackageStatus = payload::SENSE_DEFERRED_UPDATE_STATUS;
 
 bool HeldPackage::Answer::is_waiting() const { return status & (DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED); }
 bool HeldPackage::Answer::is_accepted() const { return is_whole_package || is_waiting() || status & DDFF_SUCCESS; }
+bool HeldPackage::Answer::is_none() const { return is_complete && !is_accepted() && !(status & DDFF_LOADING); }
 
 std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chrono::seconds patience) const {
   constexpr std::size_t version_end =
@@ -34,7 +35,7 @@ std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chr
     }
     waited += Clock::now() - start;
     const bool is_over = waited >= patience;
-    if (answer ? answer->status != busy || is_over : !is_first && is_over) return answer;
+    if (answer ? !(answer->status & busy) || is_over : !is_first && is_over) return answer;
     host::machine().sleep(pause);
     waited += pause;
   }
@@ -48,7 +49,7 @@ bool HeldPackage::cancel() const {
   for (int attempts = 5; attempts > 0; --attempts) {
     const auto answer = ask();
     if (answer && answer->is_running()) return false;
-    if (set_status(DDFF_CANCELLED)) return true;
+    if (set_status(DDFF_CANCELLED) || (answer && answer->is_none())) return true;
     host::machine().sleep(std::chrono::seconds(1));
   }
   return false;
@@ -56,7 +57,7 @@ bool HeldPackage::cancel() const {
 
 bool HeldPackage::cancel_if_waiting() const {
   const auto answer = ask();
-  return answer && (!answer->is_waiting() || cancel());
+  return answer && !answer->is_running() && (!answer->is_waiting() || cancel());
 }
 
 void HeldPackage::refresh() const {

@@ -26,6 +26,8 @@ class HeldPackage {
     bool is_waiting() const;
     /// The same, or has done it.
     bool is_accepted() const;
+    /// Whether it tells that there is none, or that it won't install it.
+    bool is_none() const;
     bool is_running() const { return status == DDFF::STATUS::DDFF_RUNNING; }
   };
 
@@ -35,8 +37,8 @@ class HeldPackage {
                             std::chrono::seconds patience = std::chrono::seconds(4)) const;
   bool set_status(std::uint32_t status) const;
 
-  /// Has the controller drop the package, and tells whether it confirms that. One that is installing it isn't
-  /// disturbed: the drive would be left with half an image.
+  /// Has the controller drop the package, and tells whether it confirms that, or holds none. One that is installing it
+  /// isn't disturbed: the drive would be left with half an image.
   bool cancel() const;
   /// The same where there may be none.
   bool cancel_if_waiting() const;

@@ -115,8 +115,8 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
     return !refusal;
   };
   const hal::Flashed flashed = drives.flash(drive, image, may_be_flashed);
-  if (refusal) return *refusal;
-  Outcome outcome = !flashed                                  ? failed
+  Outcome outcome = refusal                                   ? *refusal
+                    : !flashed                                ? failed
                     : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
                                                               : Outcome(DeferredDriveFlashSuccess);
   if (!flashed.remark.empty()) outcome.remark(flashed.remark);

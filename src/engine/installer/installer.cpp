@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <map>
+#include <set>
 #include <span>
 #include <type_traits>
 #include <utility>
@@ -28,16 +29,29 @@ using Task = std::shared_ptr<FlashTask>;
 
 namespace {
 
-/// A task for each controller with its enclosure processors, and then one for the drives behind a controller that
-/// share their arrays.
+/// The arrays that a drive is in, and those that share a drive with them: a spare can serve several.
+std::set<std::string> joined_arrays(const hal::DeviceBase& drive) {
+  std::set<std::string> ids;
+  const auto add = [&](const auto& self, const hal::DeviceBase& member) -> void {
+    for (const hal::DeviceBase* array : member.getAssociates())
+      if (array->isType(hal::TypeArray) && ids.insert(array->getID()).second)
+        for (const hal::DeviceBase* other : array->getAssociates())
+          if (hal::is_drive(other->type())) self(self, *other);
+  };
+  add(add, drive);
+  return ids;
+}
+
+/// A task for each controller with its enclosure processors, and then one for the drives behind a controller whose
+/// arrays are joined.
 std::vector<Task> make_tasks(const std::shared_ptr<RunContext>& run, const hal::FlashDevices& targets) {
   enum FlashGroup { HostGroup, DiskGroup };
   std::map<std::pair<FlashGroup, std::string>, FlashTask::Devices> groups;
   for (hal::FlashDeviceBase* device : targets) {
     const bool host = hal::is_controller(device->type()) || device->isType(hal::TypeSep);
     std::string key = device->getCtrl() ? device->getCtrl()->getID() : "";
-    for (const hal::DeviceBase* associate : device->getAssociates())
-      if (!host && associate->isType(hal::TypeArray)) key += "_" + associate->getID();
+    if (!host)
+      for (const std::string& array : joined_arrays(*device)) key += "_" + array;
     groups[{host ? HostGroup : DiskGroup, key}].push_back(device);
   }
   std::vector<Task> tasks;

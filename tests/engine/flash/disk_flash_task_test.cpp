@@ -254,13 +254,13 @@ TEST_F(DiskFlash, BeginsOnlyWhenTheControllerKeepsNoOtherFirmware) {
 
 /// Another package, or an end to this one, would come in its way. It may say too late that it was told to begin.
 TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
-  constexpr std::uint8_t running = 4, done = 0x10;
+  constexpr std::uint8_t pending = 2, running = 4, done = 0x10;
   const std::string question = "BMIC_SenseDeferredUpdateStatus drive", begin = "BMIC_SetDeferredUpdateStatus drive 2";
   const struct {
     std::optional<std::uint8_t> answer;  ///< from the beginning on
     int seconds;                         ///< until it is done
     int status;
-  } cases[] = {{running, 40, 20}, {running, 1000, 107}, {{}, 10, 20}, {{}, 1000, 107}};
+  } cases[] = {{running, 40, 20}, {running, 1000, 107}, {{}, 10, 20}, {{}, 1000, 107}, {pending, 40, 20}};
   for (const char* failing : {"", "BMIC_SetDeferredUpdateStatus"})
     for (const auto& [answer, seconds, status] : cases) {
       add("array", {});
@@ -274,7 +274,8 @@ TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
           if (answer) (hardware->answers[question] = waiting_package())[8] = *answer;
           questions = 0;
         }
-        if (call != question || ++questions != seconds) return;
+        if (call == question && ++questions == 5 && answer == pending) hardware->answers[question][8] = running;
+        if (call != question || questions != seconds) return;
         (hardware->answers[question] = waiting_package())[8] = done;
         runs("0002");
       };
@@ -292,6 +293,11 @@ TEST_F(DiskFlash, BeginsOnlyWhenTheControllerIsDoneWithTheDrive) {
   EXPECT_EQ(commands(), "");
   add_option("--force-ignore-bad-dev-status");
   EXPECT_EQ(flash(deferred), 21) << said;
+
+  add("array", {{names::PhysicalDriveAttrTFWDL, "1"}});
+  hardware->devices["array"].attributes[names::CtrlAttrFlashDirect] = "1";
+  EXPECT_EQ(flash(ndu), 107) << said;
+  EXPECT_EQ(commands(), "NVME_NDU_Check drive") << "half an image would be left";
 }
 
 TEST_F(DiskFlash, TriesAllWaysInTheirOrder) {
