@@ -279,7 +279,6 @@ Flashed StorageApiVantle::SEP_Flash(const std::string& id, ConstBytes image, boo
   const Lock lock(*this);
   const Device processor = findDevice(id), controller = findControllerParent(processor);
   if (!controller) return false;
-  if (!SEP_CanBeFlashed(id)) return {false, "There is no way to update it behind this controller"};
   constexpr std::string_view flash = names::OPERATION_WRITE_FLASH_SEP_FIRMWARE;
   const std::string label = id_of(*processor) + " SEP Flash";
   log("\n%u: Sending%s request to device %s via %s\n", thread_number(), label.c_str(), id_of(*processor).c_str(),

@@ -48,7 +48,7 @@ TEST_P(Reasons, AreTold) {
   const Machine machine{GetParam().host};
   if (GetParam().prepare) GetParam().prepare(machine, folder.path());
   EXPECT_EQ(inventory().find("* ") != std::string::npos, GetParam().is_offered) << output;
-  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(run({"--silent"}), GetParam().is_offered ? 7 : 3) << output;
   EXPECT_NE(output.find(GetParam().reason), std::string::npos) << output;
 }
 

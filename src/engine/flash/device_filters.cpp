@@ -191,6 +191,13 @@ DeviceFilter SpecFilter() {
           }};
 }
 
+DeviceFilter ReachFilter() {
+  return {.rule = "There is no way to update it behind this controller", .judge = [](FlashDeviceBase& device) {
+            const auto* const processor = dynamic_cast<const hal::FlashDevice::SEP*>(&device);
+            return keep_if(!processor || processor->commands().SEP_CanBeFlashed(processor->getID()));
+          }};
+}
+
 DeviceFilter StatusFilter(const RunContext& run) {
   return unless({"force-ignore-bad-dev-status"}, run,
                 {.rule = "Requires device and all attached and associated devices to have \"OK\" status",

@@ -51,6 +51,8 @@ std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& com
 DeviceFilter SupportFilter(const std::vector<Requirement>& requirements);
 /// A SAS drive of the tree knows the commands that it is to be flashed with.
 DeviceFilter SpecFilter();
+/// New firmware can be brought to the device: behind some controllers it can't to enclosure processors.
+DeviceFilter ReachFilter();
 /// The device and all that it works with are well, unless the run is told to ignore that.
 DeviceFilter StatusFilter(const RunContext& run);
 /// What TASK.xml says. At the choice it can also have a device flashed after a reboot only.

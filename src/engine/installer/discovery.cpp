@@ -243,15 +243,10 @@ void buildDeviceMap(DeviceBase& node, DeviceMap& map) {
   for (DeviceBase* child : node.getChildren()) buildDeviceMap(*child, map);
 }
 
-bool can_be_flashed(const FlashDeviceBase& device) {
-  return !dynamic_cast<const SEP*>(&device) || device.commands().SEP_CanBeFlashed(device.getID());
-}
-
 std::string tables(const InstallerState& state, const Branch& branch) {
   const auto table = [&](const char* headings, const auto& devices) {
     Table rows(headings);
-    for (const auto& [place, device] : devices)
-      rows.add(state.supportedDevices.contains(device) && can_be_flashed(*device), describe(*device));
+    for (const auto& [place, device] : devices) rows.add(state.supportedDevices.contains(device), describe(*device));
     return rows;
   };
   std::string text = "\n" + table(controller_headings, branch.controller).closed();

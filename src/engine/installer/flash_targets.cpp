@@ -135,7 +135,7 @@ void report_unwell_controllers(const InstallerState& state) {
 
 /// What the rules are against among the devices that the package fits. The reports come in this order.
 struct Refusals {
-  LeftOut restricted, off_spec, unhealthy,
+  LeftOut restricted, off_spec, out_of_reach, unhealthy,
       without_image{"The package's description names no firmware image for drives behind such controllers", everywhere};
 };
 
@@ -194,19 +194,20 @@ void report_supported(InstallerState& state) {
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
-  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(),
+  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(), reach = ReachFilter(),
                restriction = RestrictionFilter(run, Moment::choice), status = StatusFilter(run);
-  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), {&support, &spec, &restriction, &status});
-  state.supportedDevices = support.kept;
+  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), {&support, &spec, &reach, &restriction, &status});
+  state.supportedDevices = both(support.kept, reach.kept);
 
   const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
-                     unhealthy = both(support.kept, status.dropped);
+                     out_of_reach = both(support.kept, reach.dropped), unhealthy = both(support.kept, status.dropped);
   state.silentDevices = unhealthy;
   std::erase_if(state.silentDevices,
                 [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
-  Refusals refusals{{restriction.rule}, {spec.rule}, {status.rule, everywhere}};
+  Refusals refusals{{restriction.rule}, {spec.rule}, {reach.rule, everywhere}, {status.rule, everywhere}};
   for (const FlashDeviceBase* device : restricted) refusals.restricted.add(state, device->getID(), device->title());
   for (const FlashDeviceBase* device : off_spec) refusals.off_spec.add(state, device->getID(), device->title());
+  for (const FlashDeviceBase* device : out_of_reach) refusals.out_of_reach.add(state, device->getID(), device->title());
   for (const FlashDeviceBase* device : unhealthy)
     refusals.unhealthy.add(state, device->getID(), device->title(), fault_of(*device));
 
@@ -227,10 +228,10 @@ void filterFlashCandidates(InstallerState& state) {
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
     run.logger.printf(logs, "%s\n", restriction.rule.c_str());
   for (const LeftOut* devices :
-       {&refusals.restricted, &refusals.off_spec, &refusals.unhealthy, &refusals.without_image})
+       {&refusals.restricted, &refusals.off_spec, &refusals.out_of_reach, &refusals.unhealthy, &refusals.without_image})
     devices->report(run);
   report_unwell_drives(run, state.dunmar.candidateDrives);
-  for (const DunmarDrive& drive : state.dunmar.discoveredDrives)
+  for (const DunmarDrive& drive : state.dunmar.candidateDrives)
     if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME && drive.state == names::ATTR_VALUE_STATE_OFFLINE)
       run.logger.printf(everywhere, "%s\n", megaraid::advice_for_offline(drive).c_str());
   report_supported(state);
