@@ -66,6 +66,13 @@ std::string describe(const Core::OperationReturn& result) {
   return lines;
 }
 
+/// Of a device that took no more: whether that was at the end, and without a word.
+bool may_have_it_all(const Core::AttributeSource& failure) {
+  const bool was_collecting = failure.getValueFor(names::ATTR_NAME_COMMAND_NAME).starts_with("Collect");
+  return !was_collecting && (failure.hasAttribute(names::ATTR_NAME_LOW_LEVEL_STATUS) ||
+                             failure.hasAttributeAndIs(names::ATTR_NAME_SCSI_SENSE_KEY, "0"));
+}
+
 }  // namespace
 
 std::shared_ptr<StorageApiInterface> open_storage(PrintInterface* log) {
@@ -220,13 +227,6 @@ bool StorageApiVantle::request(const Device& device, std::string_view operation,
   if (!result) return false;
   log_result(*result, label);
   return static_cast<bool>(*result);
-}
-
-/// Of a device that took no more: whether that was at the end, and without a word.
-static bool may_have_it_all(const Core::AttributeSource& failure) {
-  const bool was_collecting = failure.getValueFor(names::ATTR_NAME_COMMAND_NAME).starts_with("Collect");
-  return !was_collecting && (failure.hasAttribute(names::ATTR_NAME_LOW_LEVEL_STATUS) ||
-                             failure.hasAttributeAndIs(names::ATTR_NAME_SCSI_SENSE_KEY, "0"));
 }
 
 Flashed StorageApiVantle::flashed(Core::Device& owner, std::string_view operation,

@@ -1,6 +1,7 @@
 #include "engine/flash/background_activity_control.hpp"
 
 #include <chrono>
+#include <utility>
 
 #include "host/host.hpp"
 
@@ -10,7 +11,7 @@ std::vector<std::string> PausedControllers::titles() {
   const CommonLock lock(mutex_);
   std::vector<std::string> titles;
   for (const auto& [id, pause] : by_id_)
-    if (pause.succeeded || pause.attempts != 0) titles.push_back(pause.title);
+    if (pause.succeeded || pause.attempts != 0 || pause.is_let_go) titles.push_back(pause.title);
   return titles;
 }
 
@@ -44,7 +45,8 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     const CommonLock lock(paused_.mutex_);
     PausedControllers::Pause& pause = paused_.by_id_[id];
     if (--pause.holders > 0) return;
-    is_paused = pause.succeeded;
+    is_paused = std::exchange(pause.succeeded, false);
+    pause.is_let_go = true;
   }
   const host::MustFinish resuming;
   const auto resume = [&] {
@@ -57,7 +59,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     resumed = resume();
   }
   const CommonLock lock(paused_.mutex_);
-  if (resumed) paused_.by_id_[id].succeeded = false;
+  if (resumed) paused_.by_id_[id].is_let_go = false;
 }
 
 }  // namespace KestroComponent

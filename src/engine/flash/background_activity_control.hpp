@@ -22,7 +22,8 @@ class PausedControllers {
   struct Pause {
     int holders = 0;
     bool succeeded = false;
-    int attempts = 0;  ///< that haven't come back
+    int attempts = 0;        ///< that haven't come back
+    bool is_let_go = false;  ///< the controller was told to go on, and hasn't confirmed it
     std::string title = {};
   };
 
