@@ -1,4 +1,4 @@
-// Whole runs on drives whose controller will install firmware of an earlier flash at the next boot.
+// Whole runs on drives for which their controller holds firmware, of an earlier flash or of this one.
 #include <algorithm>
 
 #include "base/ddff.hpp"
@@ -8,6 +8,15 @@
 namespace {
 
 struct WaitingFirmware : DrivePackage {};
+
+/// The drive fails while the controller gets that package, counted from 1.
+void fail_during(const Machine& machine, int flash, const char* drive) {
+  machine->traffic.disturb(simulator::Fault::refused, [&, flash, drive](const simulator::Passage& passage) mutable {
+    if (simulator::bmic(0x36)(passage) && --flash == 0)
+      machine->device(drive).tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
+    return false;
+  });
+}
 
 TEST_F(WaitingFirmware, IsNamedWhenItTakesThePlaceOfWhatADriveIsLeftAloneFor) {
   const struct {
@@ -72,15 +81,10 @@ TEST_F(WaitingFirmware, IsTakenBackWhenAnArrayCanNoLongerSpareItsDrives) {
   for (const bool is_heard : {true, false}) {
     const Machine machine{"controller\nenclosure\nsas-drive\nsas-drive\nsas-drive",
                           "sas-drive firmware=SA02 queued=SA00\nlogical-drive raid=5 drives=1-4"};
-    unsigned flashes = 0, words = 0;
+    fail_during(machine, 2, "sas-drive-3");
     machine->traffic.disturb(
         simulator::Fault::refused,
-        [&](const simulator::Passage& passage) {
-          flashes += simulator::bmic(0x36)(passage);
-          if (flashes == 2)
-            machine->device("sas-drive-3").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) {
-              status.bDeviceFlags = 0;
-            };
+        [=, words = 0](const simulator::Passage& passage) mutable {
           return simulator::bmic(0x37)(passage) && ++words > 2 && !is_heard;
         },
         1000);
@@ -102,11 +106,7 @@ TEST_F(WaitingFirmware, IsTakenBackWhenAnArrayCanNoLongerSpareItsDrives) {
 TEST_F(WaitingFirmware, IsTakenBackWhenTheArrayIsFoundDegradedByItsSpare) {
   const Machine machine{"controller\nsas-drive\nsas-drive\nsas-drive\nsas-drive\nsas-drive",
                         "logical-drive raid=1 drives=1-2 spares=5\nlogical-drive raid=1 drives=3-4 spares=5"};
-  machine->traffic.disturb(simulator::Fault::refused, [&, flashes = 0](const simulator::Passage& passage) mutable {
-    if (simulator::bmic(0x36)(passage) && ++flashes == 4)
-      machine->device("sas-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
-    return false;
-  });
+  fail_during(machine, 4, "sas-drive");
   EXPECT_EQ(run({"--silent"}), 7) << output;
   EXPECT_EQ(output.find("which this run didn't send"), std::string::npos) << output;
   for (const char* drive : {"sas-drive", "sas-drive-2", "sas-drive-5"})
@@ -116,11 +116,7 @@ TEST_F(WaitingFirmware, IsTakenBackWhenTheArrayIsFoundDegradedByItsSpare) {
 TEST_F(WaitingFirmware, IsNotWhatADriveRunsAlready) {
   const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
                         "logical-drive raid=5 drives=1-3"};
-  machine->traffic.disturb(simulator::Fault::refused, [&, flashes = 0](const simulator::Passage& passage) mutable {
-    if (simulator::bmic(0x36)(passage) && ++flashes == 2)
-      machine->device("sas-drive-3").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.bDeviceFlags = 0; };
-    return false;
-  });
+  fail_during(machine, 2, "sas-drive-3");
   EXPECT_EQ(run({"--silent"}), 7) << output;
   EXPECT_NE(output.find("\n1 flash attempt failed\n2 new FW images have been activated\nSee log"), std::string::npos)
       << output;

@@ -44,8 +44,6 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   /// Commands without an answer succeed, but for these: "KA_Flash" for any device, "KA_Flash ctrl" for one, and "last
   /// SCSI_WriteBuffer" for the last command of an image.
   std::set<std::string> failing;
-  /// Why controllers and processors couldn't be flashed.
-  std::string reason;
   /// What an NVMe drive adds to its answer to an image.
   bool wants_reset = false;
   /// As long as a driver hangs, everybody is refused.
@@ -128,9 +126,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   bool BMIC_PauseHotplugEvents(const std::string& id) override { return send("BMIC_PauseHotplugEvents", id); }
   bool BMIC_ResumeHotplugEvents(const std::string& id) override { return send("BMIC_ResumeHotplugEvents", id); }
   bool PerformRequeryOperation(const std::string& id) override { return send("PerformRequeryOperation", id); }
-  hal::Flashed KA_Flash(const std::string& id, ConstBytes image) override {
-    return {send("KA_Flash", id, image), reason};
-  }
+  hal::Flashed KA_Flash(const std::string& id, ConstBytes image) override { return send("KA_Flash", id, image); }
   std::optional<Bytes> KA_ReadBootStrap(const std::string& id, std::size_t) override {
     return answer("KA_ReadBootStrap", id);
   }
@@ -138,7 +134,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     return send("KA_WriteBootStrap", id, data, {static_cast<int>(offset)});
   }
   hal::Flashed SEP_Flash(const std::string& id, ConstBytes image, bool reset) override {
-    return {send(reset ? "SEP_Flash with reset" : "SEP_Flash", id, image), reason};
+    return send(reset ? "SEP_Flash with reset" : "SEP_Flash", id, image);
   }
   bool SEP_CanBeFlashed(const std::string&) override { return true; }
 

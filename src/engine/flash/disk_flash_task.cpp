@@ -114,6 +114,10 @@ std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& 
 
 bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
 
+bool DiskFlashTask::rewrites(const Disk& disk) const {
+  return last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
+}
+
 bool DiskFlashTask::activationIndeterminate(const Disk& disk, int mode) {
   return disk.isDiskType(Disk::ProtocolSAS) && disk.getAttr(names::PhysicalDriveAttrSPCRev) == "6" &&
          (mode == 0x05 || mode == 0x07) && disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "0";
@@ -150,7 +154,7 @@ void DiskFlashTask::requery(const Disk& disk) const {
 OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBytes image, const Mode& way,
                                                        bool at_once, bool& may_hold_image) {
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
-  const bool rewrites = last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
+  const bool rewrites = this->rewrites(disk);
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
   const hal::ImageSent sent = send_image(disk, image, way, mode);
   logger().printf(logs, "%s\n", result(sent));
@@ -232,6 +236,7 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
   const HeldPackage held(disk);
+  const bool rewrites = this->rewrites(disk);
   logger().printf(logs, "Write DDFF buffer to disk : ");
   const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
   logger().printf(logs, "%s\n", result(written));
@@ -245,12 +250,15 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   // to begin.
   held.ask(DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING, std::chrono::seconds(30));
   const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, std::chrono::minutes(5));
-  if (!pending && end && !end->is_running() && end->status != DDFF::STATUS::DDFF_SUCCESS) return TryAnotherWay();
-  if ((pending || end) && runs_target(disk)) {
+  const bool is_running = end && end->is_running();
+  const bool has_failed = end && !is_running && end->status != DDFF::STATUS::DDFF_SUCCESS &&
+                          (!pending || (rewrites && end->status & DDFF::STATUS::DDFF_ERROR));
+  if (has_failed) return TryAnotherWay();
+  if (!is_running && (end || (pending && !rewrites)) && runs_target(disk)) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (!end || end->is_running()) {
+  if (!end || is_running) {
     at_work_.push_back(&disk);
     return Outcome(DDFFFlashFailed) << name_of(disk)
                                     << (end ? " is still being flashed by its controller. Don't reboot the host yet"

@@ -38,6 +38,8 @@ class DiskFlashTask : public FlashTask {
 
   /// Whether the drive runs the new firmware now.
   bool runs_target(const Disk& disk) const;
+  /// Whether it ran that before. Then its version doesn't tell how the flash ended.
+  bool rewrites(const Disk& disk) const;
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
   static bool activationIndeterminate(const Disk& disk, int mode);
   static bool activates_by_reset(const Disk& disk);

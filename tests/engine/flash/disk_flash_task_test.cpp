@@ -286,6 +286,24 @@ TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
     }
 }
 
+/// It ran the same version before.
+TEST_F(DiskFlash, TakesNoVersionForTheEndOfARewrite) {
+  constexpr std::uint8_t running = 4, done = 0x10, failed = 0x20;
+  const std::string question = "BMIC_SenseDeferredUpdateStatus drive";
+  add_option("--rewrite");
+  runs("0002");
+  for (const auto& [end, status] : {std::pair(std::optional(done), 20), {failed, 107}, {running, 107}, {{}, 107}}) {
+    add("array", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}});
+    hardware->answers[question] = Hardware::Bytes(156);
+    hardware->on_call = [&, end = end](const std::string& call) {
+      if (call != "BMIC_SetDeferredUpdateStatus drive 2") return;
+      hardware->answers.erase(question);
+      if (end) (hardware->answers[question] = waiting_package())[8] = *end;
+    };
+    EXPECT_EQ(flash(ndu), status) << testing::PrintToString(end) << said;
+  }
+}
+
 TEST_F(DiskFlash, BeginsOnlyWhenTheControllerIsDoneWithTheDrive) {
   add("array", {});
   (hardware->answers["BMIC_SenseDeferredUpdateStatus drive"] = waiting_package())[8] = 4;
