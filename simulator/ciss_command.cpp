@@ -17,6 +17,7 @@ Delivery deliver(KestroArray& controller, Ciss_Command& command, host::Bytes dat
                                                               .timeout = command.timeout});
   if (!answer) return Delivery::not_sent;
   if (answer->command_status == try_again) return Delivery::busy;
+  if (answer->command_status == finds_none) return Delivery::no_such_device;
 
   if (direction & 2) std::copy_n(answer->data.begin(), std::min(answer->data.size(), data.size()), data.begin());
   command.scsiStatus = answer->status;

@@ -1,6 +1,8 @@
 #include "simulator/declaration.hpp"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <stdexcept>
 
 #include "base/text.hpp"
@@ -49,6 +51,15 @@ std::uint8_t Declaration::number(std::string_view name, std::uint8_t fallback) c
   const std::string text = get(name, std::to_string(fallback));
   if (const auto number = number_in<std::uint8_t>(text)) return *number;
   throw std::invalid_argument(std::string(name) + " is a number up to 255, not '" + text + "'");
+}
+
+std::chrono::milliseconds Declaration::seconds(std::string_view name) const {
+  const std::string text = get(name, "0");
+  double seconds = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
+  if (error != std::errc() || end != text.data() + text.size() || !(seconds >= 0 && seconds <= 3600))
+    throw std::invalid_argument(std::string(name) + " is a number of seconds up to 3600, not '" + text + "'");
+  return std::chrono::milliseconds(std::lround(seconds * 1000));
 }
 
 void Declaration::set(std::string_view name, std::string_view value) {

@@ -1,6 +1,7 @@
 // One line of a host file: the kind of a device, and in what it differs from a healthy one of its kind.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -41,6 +42,8 @@ class Declaration {
   }
 
   std::uint8_t number(std::string_view name, std::uint8_t fallback) const;
+  /// A time, "0.1" for a tenth of a second; none where the line doesn't give it.
+  std::chrono::milliseconds seconds(std::string_view name) const;
 
   /// The serial number, where no other is given one that no other device of the host has.
   std::string serial() const { return get("serial", "SIM" + std::to_string(100000 + ordinal)); }

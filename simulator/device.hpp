@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -10,6 +12,7 @@
 #include "base/csmi_driver.hpp"
 #include "base/payloads.hpp"
 #include "base/sense_data.hpp"
+#include "simulator/clock.hpp"
 #include "simulator/declaration.hpp"
 
 namespace simulator {
@@ -26,7 +29,10 @@ struct Command {
 constexpr std::uint8_t good = 0x00;
 constexpr std::uint8_t check_condition = 0x02;
 constexpr std::uint16_t out_of_time = 0x0B;
-constexpr std::uint16_t try_again = 0xFFFF;  ///< not a status: the driver's call itself fails, being busy
+// Not statuses: what becomes of a command that doesn't reach its device.
+constexpr std::uint16_t try_again = 0xFFFF;       ///< the driver's call fails, since it is busy
+constexpr std::uint16_t driver_refuses = 0xFFFE;  ///< it refuses to send it
+constexpr std::uint16_t finds_none = 0xFFFD;      ///< it knows no such device
 
 struct Answer {
   Bytes data;
@@ -38,6 +44,8 @@ struct Answer {
   std::uint32_t rest = 0;
   /// What an NVMe drive says, in place of status and sense: its status code, the type of the code in bits 8 to 10.
   std::uint16_t nvme_status = 0;
+  /// How long the device took, beyond the time for each command.
+  Clock::Time took{};
 
   static Answer refusal(SenseData reason);
 };
@@ -52,11 +60,20 @@ constexpr SenseData hardware_error{0x04, 0x44, 0x00, {}};
 
 class Device {
  public:
-  explicit Device(Declaration& declaration) : declaration_(declaration) {}
+  explicit Device(Declaration& declaration)
+      : command_time(declaration.seconds("command-time")), declaration_(declaration) {}
   Device(const Device&) = delete;
   virtual ~Device() = default;
 
   virtual Answer execute(const Command& command) = 0;
+  /// What whoever sends it the command gets: a device may be away, or have news to tell first.
+  virtual Answer answer(const Command& command) { return execute(command); }
+  /// When it is or was back from its last absence; 0: it never was away.
+  virtual Clock::Time back_at() const { return {}; }
+  /// The host has been rebooted.
+  virtual void power_on() {}
+  /// From now on a controller that makes arrays of its drives hears first what it has to tell when it is switched on.
+  virtual void greet_controller() {}
 
   /// Another one of its kind sits in its place from now on.
   virtual void replace(const std::string& /*model*/, const std::string& /*serial*/) {}
@@ -76,7 +93,11 @@ class Device {
 
   Declaration& declaration() const { return declaration_; }
 
-  std::string name;  ///< as tests and the log call it; the host gives it
+  // The host gives it these.
+  std::string name;  ///< as tests and the log call it
+  std::shared_ptr<Clock> clock = std::make_shared<Clock>();
+
+  const Clock::Time command_time;  ///< that it takes for each
 
  protected:
   Declaration& declaration_;

@@ -45,6 +45,7 @@ int scsi_generic(Device& device, const host::Record& record, Traffic& traffic);
 /// Whether the ioctl that carries a command succeeds, whatever the device said.
 inline int ioctl_error(const std::optional<Answer>& answer) {
   if (!answer) return EIO;
+  if (answer->command_status == finds_none) return ENODEV;
   return answer->command_status == try_again ? EBUSY : 0;
 }
 

@@ -113,11 +113,19 @@ std::string version_after_boot(const Package& package, const Declaration& drive)
 
 }  // namespace
 
+DrivePackages::DrivePackages(const Declaration& controller)
+    : delay_(controller.seconds("package-delay")),
+      time_(controller.seconds("package-time")),
+      tells_whole_package_(controller.choose<bool>("package-status", {{"record", false}, {"package", true}})) {}
+
 Answer DrivePackages::execute(ScsiDevice& drive, const Command& command,
                               const payload::IDENTIFY_CONTROLLER& controller) {
   constexpr std::uint8_t bring = 0x36, sense = 0x27;
   if (command.block[6] == bring) return receive(drive, command);
-  if (command.block[6] == sense) return {bytes_of(status(drive))};
+  if (command.block[6] == sense) return {status(drive)};
+  if (const auto held = held_.find(&drive);
+      held != held_.end() && held->second->told.DDFFStatus.dwStatus == DDFF::STATUS::DDFF_RUNNING)
+    return Answer::refusal(wrong_sequence);
   switch (record_at<le32>(command.sent).value()) {
     case DDFF::STATUS::DDFF_PENDING: return release(drive, controller);
     case DDFF::STATUS::DDFF_CANCELLED: forget(drive); return {};
@@ -132,7 +140,9 @@ Answer DrivePackages::receive(ScsiDevice& drive, const Command& command) {
   const unsigned count = command.block[3], number = command.block[4];
   if (number == 0 || number > count || command.sent.size() != piece_size) return Answer::refusal(invalid_field);
   if (number == 1) forget(drive);
-  Held& held = held_[&drive];
+  std::shared_ptr<Held>& place = held_[&drive];
+  if (!place) place = std::make_shared<Held>();
+  Held& held = *place;
   if (held.package.size() != (number - 1) * piece_size || (number > 1 && held.pieces != count))
     return Answer::refusal(wrong_sequence);
   held.pieces = count;
@@ -147,7 +157,7 @@ Answer DrivePackages::release(ScsiDevice& drive, const payload::IDENTIFY_CONTROL
   const std::size_t limit = controller.dwExtraControllerFlags >> 8 & 1 ? 4096 : 1024;
   const auto found = held_.find(&drive);
   if (found == held_.end()) return Answer::refusal(wrong_sequence);
-  Held& held = found->second;
+  Held& held = *found->second;
   payload::DDFF_STATUS& status = held.told.DDFFStatus;
   const auto package = read_package(held.package, limit);
   if (!package || held.package.size() != held.pieces * piece_size || !is_for(package->records.DDFFRequest, drive) ||
@@ -155,12 +165,25 @@ Answer DrivePackages::release(ScsiDevice& drive, const payload::IDENTIFY_CONTROL
     status.dwStatus = DDFF_ERROR;
     return Answer::refusal(invalid_data);
   }
-  if (package->immediate()) {
-    status.dwStatus = run(*package, drive, status) ? DDFF_SUCCESS : DDFF_ERROR;
-  } else {
-    status.dwStatus = DDFF_PENDING;
+  held.is_immediate = package->immediate();
+  status.dwStatus = DDFF_PENDING;
+  if (!held.is_immediate) {
     drive.declaration().set("queued", version_after_boot(*package, drive.declaration()));
+    return {};
   }
+  // It may be cancelled before it begins.
+  const auto later = [&](Clock::Time time, auto step) {
+    drive.clock->after(time, [=, waiting = std::weak_ptr(found->second)] {
+      if (const auto still = waiting.lock()) step(*still);
+    });
+  };
+  later(delay_, [](Held& begun) { begun.told.DDFFStatus.dwStatus = DDFF_RUNNING; });
+  later(delay_ + time_, [limit, &drive](Held& done) {
+    payload::DDFF_STATUS& end = done.told.DDFFStatus;
+    end.dwStatus = run(*read_package(done.package, limit), drive, end) ? DDFF_SUCCESS : DDFF_ERROR;
+    drive.follow_up();
+  });
+  drive.clock->pass({});  // a controller that takes no time is done by now
   return {};
 }
 
@@ -170,19 +193,27 @@ void DrivePackages::forget(ScsiDevice& drive) {
 }
 
 /// Of a package that an earlier process brought, the drive's declaration tells.
-payload::SENSE_DEFERRED_UPDATE_STATUS DrivePackages::status(const ScsiDevice& drive) const {
+Bytes DrivePackages::status(const ScsiDevice& drive) const {
   using namespace DDFF::STATUS;
   const std::string queued = drive.firmware().queued();
   const auto held = held_.find(&drive);
-  const bool installed = held != held_.end() && held->second.told.DDFFStatus.dwStatus == DDFF_PENDING && queued.empty();
-  if (held != held_.end() && !installed) return held->second.told;
+  const Held* const known = held == held_.end() ? nullptr : held->second.get();
+  const bool installed =
+      known && !known->is_immediate && known->told.DDFFStatus.dwStatus == DDFF_PENDING && queued.empty();
+  if (known && !installed) {
+    const Bytes told = bytes_of(known->told);
+    if (!tells_whole_package_) return told;
+    Bytes package = known->package;
+    std::ranges::copy(std::span(told).first(sizeof(payload::DDFF_STATUS)), &package[sizeof(payload::DDFF_HEADER)]);
+    return package;
+  }
   payload::SENSE_DEFERRED_UPDATE_STATUS told{};
-  if (queued.empty()) return told;
+  if (queued.empty()) return bytes_of(told);
   told.DDFFStatus.dwFixedSize = sizeof told.DDFFStatus;
   told.DDFFStatus.dwStatus = DDFF_PENDING;
   told.DDFFREquest.dwFixedSize = sizeof told.DDFFREquest;
   put(told.DDFFREquest.sComponentROMVersion, queued);
-  return told;
+  return bytes_of(told);
 }
 
 }  // namespace simulator

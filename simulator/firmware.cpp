@@ -71,7 +71,7 @@ void boot(Declaration& declaration) {
 }
 
 Firmware::Firmware(Declaration& declaration, std::string_view version, std::size_t width)
-    : declaration_(declaration), version_(version), width_(width) {
+    : image_time(declaration.seconds("image-time")), declaration_(declaration), version_(version), width_(width) {
   for (const std::string& declared : {running(), pending(), queued()})
     if (declared.size() > width)
       throw std::invalid_argument("the version '" + declared + "' is longer than the " + std::to_string(width) +
@@ -100,7 +100,14 @@ bool Firmware::receive(std::size_t offset, std::span<const std::uint8_t> piece, 
 bool Firmware::install(Install when) {
   if (!whole()) return false;
   declaration_.set("pending", version());
-  return when == Install::at_reboot || activate();
+  event_ = when == Install::when_told ? Event::stored : Event::restart;
+  return when != Install::now || activate();
+}
+
+bool Firmware::activate() {
+  if (!activate_pending(declaration_)) return false;
+  event_ = Event::restart;
+  return true;
 }
 
 }  // namespace simulator

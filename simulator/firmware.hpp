@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
 #include "simulator/device.hpp"
 
@@ -31,7 +32,7 @@ class Firmware {
   /// Takes the next piece of an image; offset 0 starts a new one. False when bytes before it are missing.
   bool receive(std::size_t offset, std::span<const std::uint8_t> piece);
 
-  enum class Install { now, at_reboot };
+  enum class Install { now, at_reboot, when_told };
   /// The same, and installs the image with its last piece. False, too, when the image then turns out to be damaged.
   bool receive(std::size_t offset, std::span<const std::uint8_t> piece, Install install);
 
@@ -45,13 +46,20 @@ class Firmware {
   /// False, and nothing changes, unless the image is whole.
   bool install(Install when);
 
-  bool activate() { return activate_pending(declaration_); }
+  bool activate();
+
+  /// What became of it since this was asked last. A real device restarts also with firmware that then needs a reset.
+  enum class Event { none, stored, restart };
+  Event last_event() { return std::exchange(event_, Event::none); }
+  /// What the device takes for the command by which something becomes of it.
+  const Clock::Time image_time;
 
  private:
   Declaration& declaration_;
   std::string version_;
   std::size_t width_;
   Bytes image_;
+  Event event_ = Event::none;
 };
 
 }  // namespace simulator

@@ -63,6 +63,17 @@ T inquire(Device& device, std::uint8_t page = 0) {
   const std::uint8_t block[] = {0x12, page != 0, page, 0, sizeof(T) - 1, 0};
   return record_at<T>(device.execute({.block = block, .wanted = sizeof(T) - 1}).data);
 }
+/// Returns how long the device took.
+template <class Frame, class... Data>
+Clock::Time exchange_frame(Device& device, Frame& frame, Data... data) {
+  constexpr std::chrono::seconds patience(25);  // of the controller
+  Answer answer = device.answer(command_in(frame, data...));
+  if (answer.command_status == out_of_time) answer.took = patience;
+  if (answer.command_status == driver_refuses) answer.command_status = finds_none;
+  put_answer(answer, frame, data...);
+  return device.command_time + answer.took;
+}
+
 bool is_disk(Device& device) { return inquire<payload::SCSI_STANDARD_INQUIRY_DATA>(device).deviceInfo.bytes[0] == 0; }
 
 KestroArray::PciIdentity pci_identity(const std::string& text) {
@@ -83,7 +94,8 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
       pci_(pci_identity(declaration.get("pci", "9005:028F:9005:0800"))),
       firmware_(declaration, "5.00", 32),
       max_drives_(declaration.choose<std::uint16_t>("max-drives", {{"256", 256}, {"128", few_drives}})),
-      lists_logical_drives_(declaration.get("driver", "") == "aacraid" ? 0xC4 : 0xC2) {
+      lists_logical_drives_(declaration.get("driver", "") == "aacraid" ? 0xC4 : 0xC2),
+      packages_(declaration) {
   auto& identity = tells<payload::IDENTIFY_CONTROLLER>(0x11);
   identity.dwYetMoreControllerFlags = 1u << 20;  // the later flags count
   identity.dwExtraControllerFlags = 1u << 29 |   // the version stands in sFWTag
@@ -177,6 +189,7 @@ void KestroArray::attach(Device& device) {
                                 " devices: declare the others behind another one");
   places_.push_back(place_for(device));
   Adapter::attach(device);
+  if (!hands_drives_on_) device.greet_controller();
   if (status_of(device).dwDriveFeatureFlags != 0) tell_of_self_encryption();
 }
 
@@ -254,7 +267,9 @@ Answer KestroArray::bmic(const Command& command) {
       return tell(command);
     case 0xE4: return erase_drives(command);
     case 0xE5: return sense_erase_progress();
-    case 0xF7: return firmware_.install(Firmware::Install::at_reboot) ? Answer{} : Answer::refusal(invalid_data);
+    case 0xF7:
+      return firmware_.install(Firmware::Install::at_reboot) ? Answer{.took = firmware_.image_time}
+                                                             : Answer::refusal(invalid_data);
     default: return command.block[0] == 0x26 ? tell(command) : change(command);
   }
 }
@@ -521,9 +536,10 @@ Answer KestroArray::pass_on(const Command& command) {
     return Answer::refusal(invalid_data);
 
   Bytes data(command.sent.begin(), command.sent.end());
+  Clock::Time took{};
   const auto exchange = [&](auto frame, Device* device, auto... behind) {
     if (device)
-      put_answer(device->execute(command_in(frame, behind...)), frame, behind...);
+      took = exchange_frame(*device, frame, behind...);
     else
       frame.connectionStatus = no_destination;
     std::memcpy(&data[start], &frame, sizeof frame);
@@ -538,7 +554,7 @@ Answer KestroArray::pass_on(const Command& command) {
   } else {
     return Answer::refusal(invalid_data);
   }
-  return {std::move(data)};
+  return {.data = std::move(data), .took = took};
 }
 
 }  // namespace simulator

@@ -100,7 +100,8 @@ LogicalDrive::LogicalDrive(Declaration& declaration)
                                                                  {"managed-drives-locked", 31},
                                                                  {"unknown", 99}})),
       percent_(declaration.number("percent", 0)),
-      name_(declaration.get("name", "")) {}
+      name_(declaration.get("name", "")),
+      settle_time_(declaration.seconds("settle-time")) {}
 
 void LogicalDrive::set_up(std::uint16_t number, const std::vector<Member>& drives,
                           const std::vector<LogicalDrive*>& earlier, std::uint16_t max_drives) {
@@ -151,8 +152,16 @@ std::uint16_t LogicalDrive::redundant_drives() const {
   return static_cast<std::uint16_t>(drives - drives / level_.copies + level_.groups * level_.parity);
 }
 
+bool LogicalDrive::is_settling() const {
+  return settle_time_.count() != 0 && std::ranges::any_of(data_, [&](const Member& member) {
+           const Clock::Time back = member.drive->back_at();
+           return back.count() != 0 && clock->now() < back + settle_time_;
+         });
+}
+
 std::uint8_t LogicalDrive::state() const {
   const auto lost = std::ranges::count_if(data_, has_failed);
+  if (declared_state_ == ok && lost == 0 && is_settling()) return degraded;
   if (declared_state_ != ok || lost == 0) return declared_state_;
   if (lost > redundant_drives()) return failed;
   return std::ranges::all_of(spares_, has_failed) ? degraded : rebuilding;

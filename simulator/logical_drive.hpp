@@ -46,11 +46,13 @@ class LogicalDrive : public Device {
   };
   std::uint16_t redundant_drives() const;
   std::uint8_t state() const;
+  bool is_settling() const;
   std::uint16_t block_size() const;
 
   const Level level_;
   const std::uint8_t declared_state_, percent_;
   const std::string name_;
+  const Clock::Time settle_time_;              ///< for which it is degraded after a drive was back from its absence
   std::uint16_t number_ = 0, max_drives_ = 0;  ///< the second of its controller
   std::uint32_t start_ = 0;                    ///< on each of its drives, in blocks
   std::vector<Member> data_, spares_;

@@ -105,14 +105,19 @@ Answer MarvellTool::execute(const Command& command) {
   }
   const host::ChildResult result = host::run_child(words, std::chrono::minutes(1), host::AtLimit::killed);
   std::ifstream file(state.path());
+  Clock::Time took{};
   for (Device* drive : drives_) {
+    took = std::max(took, drive->command_time);
     std::string line;
     std::getline(file, line);
     const std::string pending = Declaration(line).get("pending", "");
-    if (pending != drive->declaration().get("pending", "")) drive->declaration().set("pending", pending);
+    if (pending == drive->declaration().get("pending", "")) continue;
+    drive->declaration().set("pending", pending);
+    took += drive->declaration().seconds("image-time");
   }
   return {.data = Bytes(result.output.begin(), result.output.end()),
-          .status = static_cast<std::uint8_t>(result.end == End::exit ? result.number : 1)};
+          .status = static_cast<std::uint8_t>(result.end == End::exit ? result.number : 1),
+          .took = took};
 }
 
 }  // namespace simulator

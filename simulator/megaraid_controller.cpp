@@ -42,6 +42,7 @@ void MegaraidController::attach(Device& device) {
   if (attached_.size() == std::size(Megaraid_DriveList{}.entries) - first_drive)
     throw std::invalid_argument("a MegaRAID controller has 246 drives at most");
   Adapter::attach(device);
+  device.greet_controller();
 }
 
 Device* MegaraidController::drive(std::uint16_t number) const {
@@ -95,6 +96,7 @@ std::optional<Answer> MegaraidController::carry_out(Megaraid_Frame& frame, const
     command.block = std::span(frame.rest).subspan(offsetof(Megaraid_ScsiPart, cdb), frame.cdbLength);
     answer = pass(frame.drive, command, traffic);
   }
+  if (answer && answer->command_status == finds_none) answer = refusal(no_such_drive);
   if (!answer || answer->command_status == try_again || answer->command_status == out_of_time) return answer;
 
   frame.status = answer->status == good && answer->nvme_status != 0 ? drive_refused : answer->status;

@@ -1,6 +1,7 @@
 // An NVMe drive. It has one slot for firmware beside the one that runs.
 #include "base/nvme_data.hpp"
 #include "base/nvme_driver.hpp"
+#include "simulator/absence.hpp"
 #include "simulator/devices.hpp"
 #include "simulator/firmware.hpp"
 
@@ -21,7 +22,8 @@ class NvmeDrive : public Device {
         model_(declaration.get("model", "NVME800")),
         serial_(declaration.serial()),
         by_reset_(declaration.choose<bool>("activation", {{"at-once", false}, {"by-reset", true}})),
-        firmware_(declaration, "SN01", 8) {
+        firmware_(declaration, "SN01", 8),
+        absence_(declaration) {
     declaration.get("stored", "");
   }
 
@@ -30,18 +32,29 @@ class NvmeDrive : public Device {
     serial_ = serial;
   }
 
+  Answer answer(const Command& command) override {
+    if (auto other = absence_.answer(clock->now())) return *other;
+    Answer answer = execute(command);
+    if (command.block[0] == firmware_commit) answer.took = firmware_.image_time;
+    if (firmware_.last_event() == Firmware::Event::restart) absence_.begin(clock->now() + command_time + answer.took);
+    return answer;
+  }
+  Clock::Time back_at() const override { return absence_.end(); }
+
   Answer execute(const Command& command) override {
     const auto block = record_at<Nvme_PassThrough>(command.block);
     switch (block.opcode) {
       case 0x02: return log_page(block);
       case 0x06: return identify(block, command.wanted);
-      case 0x10: return {.nvme_status = commit(block.dword10 >> 3 & 7)};
+      case firmware_commit: return {.nvme_status = commit(block.dword10 >> 3 & 7)};
       case 0x11: return {.nvme_status = download(block, command.sent)};
       default: return {.nvme_status = invalid_opcode_status};
     }
   }
 
  private:
+  static constexpr std::uint8_t firmware_commit = 0x10;
+
   Answer identify(const Nvme_PassThrough& block, std::size_t wanted) const {
     if (wanted != 4096) return {.nvme_status = invalid_field_status};
     const std::uint32_t of_a_namespace = 0, of_the_controller = 1;
@@ -98,6 +111,7 @@ class NvmeDrive : public Device {
   std::string serial_;
   bool by_reset_;
   Firmware firmware_;
+  Absence absence_;
 };
 
 }  // namespace

@@ -66,7 +66,7 @@ std::uint32_t NvmeDriver::Adapter::pass_through(Nvme_PassThrough& block, host::B
                              .sent = block.fromDevice ? host::Bytes{} : data,
                              .wanted = block.fromDevice ? data.size() : 0,
                              .timeout = static_cast<std::uint32_t>(block.timeout / 1'000'000)});
-  if (!answer || answer->command_status == try_again) return not_sent;
+  if (!answer || answer->command_status == try_again || answer->command_status == finds_none) return not_sent;
   if (answer->command_status == out_of_time) return given_up;
 
   if (block.fromDevice) std::copy_n(answer->data.begin(), std::min(answer->data.size(), data.size()), data.begin());

@@ -22,6 +22,10 @@ void put_answer(const Answer& answer, Csmi_SspFrame& frame, host::Bytes data) {
     frame.sspStatus = fatal_error;
     return;
   }
+  if (answer.command_status == finds_none) {
+    frame.connectionStatus = no_destination;
+    return;
+  }
   frame.sspStatus = completed;
   frame.scsiStatus = answer.status;
   const std::size_t came = std::min(answer.data.size(), data.size());

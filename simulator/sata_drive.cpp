@@ -161,7 +161,7 @@ class SataDrive : public ScsiDevice {
       case 0x07:  // the whole image at once, run now
         return firmware_.receive(0, piece) && firmware_.install(now);
       case 0x0E:  // in pieces, run when told to, or after a reboot
-        return firmware_.receive(offset * block_size, piece, at_reboot);
+        return firmware_.receive(offset * block_size, piece, when_told);
       case 0x0F: return firmware_.activate();
       default: return false;
     }

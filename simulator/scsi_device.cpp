@@ -51,7 +51,9 @@ ScsiDevice::ScsiDevice(Declaration& declaration, const ScsiIdentity& identity)
       model_(declaration.get("model", identity.model)),
       serial_(declaration.serial()),
       firmware_(declaration, identity.firmware, identity.firmware_width),
-      vital_pages_(with_serial(serial_)) {
+      vital_pages_(with_serial(serial_)),
+      absence_(declaration),
+      attentions_(declaration.number("attentions", 0)) {
   if (identity.rpm == 0) return;
   state_.emplace(declaration);
   rpm_ = declaration.choose<std::uint32_t>("medium", {{"disk", identity.rpm}, {"solid-state", 1}});
@@ -70,6 +72,30 @@ void ScsiDevice::replace(const std::string& model, const std::string& serial) {
   model_ = model;
   serial_ = serial;
   vital_pages_.at(0x80) = with_serial(serial).at(0x80);
+}
+
+Answer ScsiDevice::answer(const Command& command) {
+  if (auto other = absence_.answer(clock->now())) return *other;
+  constexpr std::uint8_t never_interrupted[] = {0x03, 0x12, 0xA0};  // REQUEST SENSE, INQUIRY, REPORT LUNS
+  if (news_ != 0 && std::ranges::count(never_interrupted, command.block[0]) == 0) {
+    constexpr SenseData was_reset{0x06, 0x29, 0x00, {}}, new_firmware{0x06, 0x3F, 0x01, {}};
+    --news_;
+    return Answer::refusal(std::exchange(has_new_firmware_, false) ? new_firmware : was_reset);
+  }
+  Answer answer = execute(command);
+  answer.took += follow_up();
+  return answer;
+}
+
+Clock::Time ScsiDevice::follow_up() {
+  const Firmware::Event event = firmware_.last_event();
+  if (event == Firmware::Event::none) return {};
+  if (event == Firmware::Event::restart) {
+    absence_.begin(clock->now() + command_time + firmware_.image_time);
+    news_ = attentions_;
+    has_new_firmware_ = true;
+  }
+  return firmware_.image_time;
 }
 
 Answer ScsiDevice::execute(const Command& command) {
@@ -131,7 +157,7 @@ Answer ScsiDevice::write_buffer(const Command& command) {
       break;
     case 0x0D:
     case 0x0E:  // in pieces, run when told to, or after a reboot
-      done = firmware_.receive(block.offset, command.sent, at_reboot);
+      done = firmware_.receive(block.offset, command.sent, when_told);
       break;
     case 0x0F: return firmware_.activate() ? Answer{} : Answer::refusal(wrong_sequence);
     default: return Answer::refusal(invalid_field);
@@ -205,6 +231,7 @@ void ScsiDevice::describe_disk(payload::PHYSICAL_DRIVE_STATUS& status) const {
   status.dwMiscDriveFlags = every_download_mode;
   status.dwDriveFeatureFlags = encryption_;
   state_->describe(status);
+  if (absence_.is_unseen(clock->now())) status.bDeviceFlags = 0;
 }
 
 }  // namespace simulator

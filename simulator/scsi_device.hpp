@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 
+#include "simulator/absence.hpp"
 #include "simulator/drive_state.hpp"
 #include "simulator/firmware.hpp"
 
@@ -46,6 +47,13 @@ class ScsiDevice : public Device {
   ScsiDevice(Declaration& declaration, const ScsiIdentity& identity);
 
   Answer execute(const Command& command) override;
+  Answer answer(const Command& command) override;
+  Clock::Time back_at() const override { return absence_.end(); }
+  void power_on() override { news_ = has_greeted_ ? 0 : attentions_; }
+  void greet_controller() override {
+    has_greeted_ = true;
+    power_on();
+  }
   void replace(const std::string& model, const std::string& serial) override;
   void describe(payload::PHYSICAL_DRIVE_STATUS& status) const override;
   std::uint16_t erase_word() const override { return state_ ? state_->erase_word() : std::uint16_t{0}; }
@@ -59,6 +67,8 @@ class ScsiDevice : public Device {
   const Firmware& firmware() const { return firmware_; }
   /// By a controller, on the bus. Firmware that waits for it runs from now on.
   void reset() { firmware_.activate(); }
+  /// Has it do what it does after a command that concerned its firmware. Returns how long it took for that.
+  Clock::Time follow_up();
 
   /// What it keeps of itself, by the log's number in the upper and the page's in the lower byte, for a test to change.
   /// The list of the logs isn't one of them.
@@ -83,6 +93,11 @@ class ScsiDevice : public Device {
   Firmware::Install when_taken_ = Firmware::Install::now;  ///< an image that isn't sent for a later activation
   std::optional<DriveState> state_;                        ///< of a disk
   Blocks blocks_;
+  Absence absence_;
+  const std::uint8_t attentions_;  ///< that it has to tell after each restart, one an answer
+  unsigned news_ = attentions_;    ///< those that it hasn't told yet
+  bool has_new_firmware_ = false;  ///< which is among them
+  bool has_greeted_ = false;       ///< its controller
 };
 
 }  // namespace simulator

@@ -127,6 +127,7 @@ void SimulatedHost::add(const std::string& line) {
   }
   entry.device = make(declaration);
   entry.device->name = declaration.kind() + (same_kind == 1 ? "" : "-" + std::to_string(same_kind));
+  entry.device->clock = traffic.clock();
   if (const std::string name = declaration.unknown(); !name.empty())
     throw std::invalid_argument("'" + declaration.kind() + "' has no setting '" + name + "'");
   declaration.on_change = [this] { save(); };
@@ -279,8 +280,12 @@ void SimulatedHost::save() const {
 }
 
 void SimulatedHost::reboot() {
-  for (const Entry& entry : devices_)
-    if (entry.declaration) boot(*entry.declaration);
+  traffic.let_pass(std::chrono::minutes(10));
+  for (const Entry& entry : devices_) {
+    if (!entry.device) continue;
+    boot(*entry.declaration);
+    entry.device->power_on();
+  }
 }
 
 host::Opened<host::DeviceNode> SimulatedHost::do_open_node(const std::string& path, host::Access) {
@@ -347,7 +352,12 @@ host::ChildResult SimulatedHost::do_run(const std::vector<std::string>& words, s
 
 std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }
 
+std::chrono::steady_clock::time_point SimulatedHost::steady_now() {
+  return std::chrono::steady_clock::time_point(traffic.now());
+}
+
 void SimulatedHost::do_sleep(std::chrono::milliseconds time) {
+  traffic.let_pass(time);
   auto slept = slept_.load();
   while (!slept_.compare_exchange_weak(slept, slept + time)) {
   }

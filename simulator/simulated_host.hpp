@@ -68,6 +68,7 @@ class SimulatedHost : public host::Host {
   std::vector<std::string> list_entries(const std::string& path) override;
   host::Link link_at(const std::string& path) override;
   std::chrono::system_clock::time_point now() override;
+  std::chrono::steady_clock::time_point steady_now() override;
 
  private:
   host::Opened<host::DeviceNode> do_open_node(const std::string& path, host::Access access) override;

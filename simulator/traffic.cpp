@@ -94,7 +94,7 @@ const Traffic::Disturbance* Traffic::disturbance_of(const Passage& passage) {
 }
 
 std::optional<Answer> Traffic::pass(Device& device, const Command& command) {
-  return pass(device, command, [&] { return device.execute(command); });
+  return pass(device, command, [&] { return device.answer(command); });
 }
 
 std::optional<Answer> Traffic::pass(const Device& device, unsigned long ioctl, const Bytes& reply) {
@@ -102,45 +102,70 @@ std::optional<Answer> Traffic::pass(const Device& device, unsigned long ioctl, c
   return pass(device, {.block = block, .wanted = reply.size()}, [&] { return Answer{reply}; });
 }
 
-std::optional<Answer> Traffic::pass(const Device& device, const Command& command,
-                                    const std::function<Answer()>& execute) {
-  std::unique_lock lock(mutex_);
-  if (ended_) return std::nullopt;
-  const Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
-                                             command.sent.size(), command.wanted, command.timeout);
-  const Disturbance* const disturbance = disturbance_of(passage);
+Answer Traffic::disturbed(const Disturbance* disturbance, const Command& command,
+                          const std::function<Answer()>& execute) {
   const auto fault = disturbance ? std::optional(disturbance->fault) : std::nullopt;
-  if (fault == Fault::refused) return std::nullopt;
-  if (fault == Fault::timed_out) return Answer{.command_status = out_of_time};
-  if (fault == Fault::busy) return Answer{.command_status = try_again};
+  if (fault == Fault::refused) return {.command_status = driver_refuses};
+  if (fault == Fault::timed_out) return {.command_status = out_of_time};
+  if (fault == Fault::busy) return {.command_status = try_again};
   if (fault == Fault::failed) return Answer::refusal(hardware_error);
   if (fault == Fault::not_ready) return Answer::refusal(becoming_ready);
-  if (fault == Fault::unanswered) {
-    hanging_ = true;
-    change_.notify_all();
-    change_.wait(lock, [this] { return ended_; });
-    return std::nullopt;
-  }
 
-  const Answer* const prepared = answer_for(passage);
-  const bool does_nothing = fault == Fault::ignored || fault == Fault::left_over;
-  Answer answer = does_nothing ? Answer{} : prepared ? *prepared : execute();
-  if (fault == Fault::unheard) return Answer{.command_status = out_of_time};
+  Answer answer = fault == Fault::ignored || fault == Fault::left_over ? Answer{} : execute();
+  if (fault == Fault::unheard) return {.command_status = out_of_time};
   if (fault == Fault::nonsense) distort(answer, command);
   if (fault == Fault::cut_short) answer.data.resize(std::min(answer.data.size(), disturbance->left));
   const bool goes_out = fault == Fault::left_over;
   const std::size_t wanted = goes_out ? command.sent.size() : command.wanted,
                     moved = goes_out ? disturbance->left : answer.data.size();
-  if (answer.status == good && moved < wanted) {
+  if (answer.status == good && answer.command_status == 0 && moved < wanted) {
     answer.command_status = fewer_bytes;
     answer.rest = static_cast<std::uint32_t>(wanted - moved);
   }
   return answer;
 }
 
+std::optional<Answer> Traffic::pass(const Device& device, const Command& command,
+                                    const std::function<Answer()>& execute) {
+  std::unique_lock lock(mutex_);
+  if (ended_) return std::nullopt;
+  Passage& passage = log_.emplace_back(device.name, Bytes(command.block.begin(), command.block.end()),
+                                       command.sent.size(), command.wanted, command.timeout);
+  const Disturbance* const disturbance = disturbance_of(passage);
+  if (disturbance && disturbance->fault == Fault::unanswered) {
+    hanging_ = true;
+    change_.notify_all();
+    change_.wait(lock, [this] { return ended_; });
+    return std::nullopt;
+  }
+  const Answer* const prepared = answer_for(passage);
+  Answer answer = disturbed(disturbance, command, prepared ? [&] { return *prepared; } : execute);
+
+  constexpr std::uint8_t unit_attention = 6;
+  passage.interrupted = SenseData::parse(answer.sense).key == unit_attention;
+
+  // A driver that isn't told how long to wait has a time limit of its own.
+  const bool was_sent = answer.command_status < finds_none;
+  const Clock::Time limit = std::chrono::seconds(command.timeout != 0 ? command.timeout : 30),
+                    took = was_sent ? device.command_time + answer.took : Clock::Time();
+  if (took > limit) answer = {.command_status = out_of_time};
+  clock_->pass(answer.command_status == out_of_time ? limit : took);
+  return answer.command_status == driver_refuses ? std::nullopt : std::optional(answer);
+}
+
 void Traffic::wait_for_hang() {
   std::unique_lock lock(mutex_);
   change_.wait(lock, [this] { return hanging_; });
+}
+
+Clock::Time Traffic::now() const {
+  const std::lock_guard lock(mutex_);
+  return clock_->now();
+}
+
+void Traffic::let_pass(Clock::Time time) {
+  const std::lock_guard lock(mutex_);
+  clock_->pass(time);
 }
 
 void Traffic::end() {

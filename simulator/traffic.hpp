@@ -1,5 +1,5 @@
-// The way from a simulated driver to its devices. Every command passes here: it is written down, and a test can let a
-// fault befall it.
+// The way from a simulated driver to its devices. Every command passes here: it is written down, takes its time, and a
+// test can let a fault befall it.
 #pragma once
 
 #include <condition_variable>
@@ -37,6 +37,7 @@ struct Passage {
   std::size_t sent = 0;
   std::size_t wanted = 0;
   std::uint32_t timeout = 0;
+  bool interrupted = false;  ///< the device had news to tell, and did nothing
 
   bool operator==(const Passage&) const = default;
   friend std::ostream& operator<<(std::ostream& stream, const Passage& passage);
@@ -75,6 +76,11 @@ class Traffic {
   /// The same for a question to the driver of the device. For a command block it has the number of the ioctl.
   std::optional<Answer> pass(const Device& device, unsigned long ioctl, const Bytes& reply);
 
+  // The time of the host. Devices may use the clock while they carry out a command.
+  Clock::Time now() const;
+  void let_pass(Clock::Time time);
+  std::shared_ptr<Clock> clock() const { return clock_; }
+
   /// From now on no command gets through. What hangs comes back.
   void end();
   bool ended() const;
@@ -87,9 +93,13 @@ class Traffic {
     std::size_t left;
   };
   std::optional<Answer> pass(const Device& device, const Command& command, const std::function<Answer()>& execute);
+  /// The device's answer, with what the disturbance makes of it.
+  static Answer disturbed(const Disturbance* disturbance, const Command& command,
+                          const std::function<Answer()>& execute);
   const Disturbance* disturbance_of(const Passage& passage);
   const Answer* answer_for(const Passage& passage) const;
 
+  const std::shared_ptr<Clock> clock_ = std::make_shared<Clock>();
   mutable std::mutex mutex_;
   std::condition_variable change_;
   std::vector<Disturbance> disturbances_;

@@ -105,6 +105,8 @@ ChildResult EsxiHost::do_run(const std::vector<std::string>& words, std::chrono:
 
 std::chrono::system_clock::time_point EsxiHost::now() { return std::chrono::system_clock::now(); }
 
+std::chrono::steady_clock::time_point EsxiHost::steady_now() { return std::chrono::steady_clock::now(); }
+
 void EsxiHost::do_sleep(std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }
 
 }  // namespace host

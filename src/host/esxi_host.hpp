@@ -14,6 +14,7 @@ class EsxiHost : public Host {
   std::vector<std::string> list_entries(const std::string& path) override;
   Link link_at(const std::string& path) override;
   std::chrono::system_clock::time_point now() override;
+  std::chrono::steady_clock::time_point steady_now() override;
 
  private:
   Opened<DeviceNode> do_open_node(const std::string& path, Access access) override;

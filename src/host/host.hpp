@@ -200,6 +200,8 @@ class Host {
 
   /// The date. It can jump, so it's no clock to measure a wait by.
   virtual std::chrono::system_clock::time_point now() = 0;
+  /// That clock.
+  virtual std::chrono::steady_clock::time_point steady_now() = 0;
 
   /// Waits for a device.
   void sleep(std::chrono::milliseconds time) {

@@ -130,4 +130,47 @@ TEST(SimulatedHost, LetsTimePassAtOnce) {
   EXPECT_GE(machine->now() - before, std::chrono::minutes(10));
 }
 
+/// A command that runs out of time takes the 30 s for which its sender waits.
+TEST(SimulatedHost, HasDrivesThatTakeTheirTimeAndAreAwayWithNewFirmware) {
+  const struct {
+    const char* while_away;
+    bool sent;
+    std::uint8_t sense_key;
+    int seconds;
+  } cases[] = {
+      {"refused", false, 0, 0}, {"held", true, 0, 30}, {"no-such-device", false, 0, 0}, {"becoming-ready", true, 2, 2}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.while_away);
+    const Machine machine{
+        "controller mode=hba",
+        "sas-drive command-time=2 image-time=20 away=45 attentions=2 while-away=" + std::string(each.while_away)};
+    const auto seconds_for = [&](const auto& command) {
+      const auto start = machine->steady_now();
+      command();
+      return (machine->steady_now() - start) / std::chrono::seconds(1);
+    };
+    controller::Result answer;
+    const auto ask = [&] { answer = controller::receive(std::array<std::uint8_t, 6>{}, 0, lun(0)); };
+    const auto tells_attention = [&](std::uint8_t code) {
+      ask();
+      return answer.sense.key == 6 && answer.sense.asc == code;
+    };
+    EXPECT_TRUE(tells_attention(0x29) && tells_attention(0x29));
+    EXPECT_EQ(seconds_for(ask), 2);
+    EXPECT_TRUE(answer.good);
+
+    const auto image = simulator::firmware_image("sas-drive", "SA02", 1024);
+    constexpr std::array<std::uint8_t, 10> write = {0x3B, 5, 0, 0, 0, 0, 0, 4, 0, 0};
+    EXPECT_EQ(seconds_for([&] { EXPECT_TRUE(controller::send(write, image, lun(0)).good); }), 22);
+    EXPECT_EQ(seconds_for(ask), each.seconds);
+    EXPECT_FALSE(answer.good);
+    EXPECT_EQ(answer.sent, each.sent);
+    EXPECT_EQ(answer.sense.key, each.sense_key);
+    machine->sleep(std::chrono::seconds(45));
+    EXPECT_TRUE(tells_attention(0x3F) && tells_attention(0x29));
+    ask();
+    EXPECT_TRUE(answer.good);
+  }
+}
+
 }  // namespace

@@ -18,11 +18,10 @@ bool HeldPackage::Answer::is_none() const { return is_complete && !is_accepted()
 std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chrono::seconds patience) const {
   constexpr std::size_t version_end =
       offsetof(PackageStatus, DDFFREquest) + offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
-  using Clock = std::chrono::steady_clock;
   constexpr std::chrono::seconds pause(1);
-  Clock::duration waited{};
+  std::chrono::steady_clock::duration waited{};
   for (bool is_first = true;; is_first = false) {
-    const auto start = Clock::now();
+    const auto start = host::machine().steady_now();
     const auto reply = drive_.commands().BMIC_SenseDeferredUpdateStatus(drive_.getID());
     std::optional<Answer> answer;
     if (reply && DDFF::is_whole_package(*reply)) {
@@ -33,7 +32,7 @@ std::optional<HeldPackage::Answer> HeldPackage::ask(std::uint32_t busy, std::chr
                 .status = record.DDFFStatus.dwStatus,
                 .version = std::string(trimmed(field_text(record.DDFFREquest.sComponentROMVersion)))};
     }
-    waited += Clock::now() - start;
+    waited += host::machine().steady_now() - start;
     const bool is_over = waited >= patience;
     if (answer ? !(answer->status & busy) || is_over : !is_first && is_over) return answer;
     host::machine().sleep(pause);

@@ -235,10 +235,10 @@ class Search {
     constexpr std::chrono::seconds patience(15);
     Status status = unfinished;
     for (int attempt = 0; attempt < 2 && silences_ < 2; ++attempt) {
-      const auto start = std::chrono::steady_clock::now();
+      const auto start = host::machine().steady_now();
       status = send();
       if (is_answer(status)) return status;
-      if (std::chrono::steady_clock::now() - start < patience) continue;
+      if (host::machine().steady_now() - start < patience) continue;
       ++silences_;
       break;
     }

@@ -93,9 +93,9 @@ class DriveQuestions {
       auto question = std::make_shared<Query>(static_cast<std::uint8_t>(numbers)...);
       if constexpr (std::is_base_of_v<CacheSettings, Query>) question->PassThrough(true);
       question->SetTimeout(static_cast<std::uint32_t>(patience_.count()));
-      const auto start = std::chrono::steady_clock::now();
+      const auto start = host::machine().steady_now();
       const bool is_asked = run == 0 || run != silent_;
-      if (is_asked && !(*question)(drive) && std::chrono::steady_clock::now() - start >= patience_) silent_ = run;
+      if (is_asked && !(*question)(drive) && host::machine().steady_now() - start >= patience_) silent_ = run;
       known = {run, std::move(question)};
     }
     return *static_cast<const Query*>(known.question.get());

@@ -9,6 +9,7 @@
 
 #include "base/requests.hpp"
 #include "base/sense_data.hpp"
+#include "host/host.hpp"
 
 namespace Core::SysMod {
 
@@ -68,9 +69,9 @@ class Patience {
   template <class Send>
   Ending sendTimed(Send&& send) {
     if (isOver()) return Ending::out_of_time;
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = host::machine().steady_now();
     Ending ending = send();
-    if (ending == Ending::failed && std::chrono::steady_clock::now() - start >= limit_) ending = Ending::out_of_time;
+    if (ending == Ending::failed && host::machine().steady_now() - start >= limit_) ending = Ending::out_of_time;
     silences_ += ending == Ending::out_of_time;
     return ending;
   }

@@ -144,7 +144,13 @@ TEST_F(Package, RunsWhatTheDriveNeeds) {
     attribute(names::PhysicalDriveAttrSPCRev) = each.standard;
     attribute(names::PhysicalDriveAttrActivateUcode) = each.activation;
     attribute(names::PhysicalDriveAttrTFWDL) = each.transparent;
-    EXPECT_EQ(program_of(build(each.size, each.mode, each.immediate, each.limit)), each.program);
+    const auto program = [&] { return program_of(build(each.size, each.mode, each.immediate, each.limit)); };
+    EXPECT_EQ(program(), each.program);
+    setenv("ZIDOVUD", "1", 1);  // for the update manager, the host rests
+    std::string without_pauses = each.program;
+    std::erase(without_pauses, '!');
+    EXPECT_EQ(program(), without_pauses);
+    unsetenv("ZIDOVUD");
   }
 }
 

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "storage/command/scsi_commands.hpp"
+#include "tests/support/machine.hpp"
 #include "tests/support/scripted_device.hpp"
 
 namespace {
 
 TEST(DriveQuestions, ArePutOnceAndNotToADriveThatLetOneRunOutOfTime) {
+  const Machine machine{};
   ScriptedDevice drive;
   DriveQuestions patient, impatient(std::chrono::seconds(0));
   for (DriveQuestions* questions : {&patient, &impatient}) {

@@ -1,0 +1,198 @@
+// Whole runs on hosts that are well and take their time, as real ones do. Nobody may notice more of it than that.
+#include <gtest/gtest-spi.h>
+
+#include <set>
+
+#include "tests/run/ways_to_flash.hpp"
+
+namespace {
+
+using simulator::Passage;
+
+struct Healthy {
+  std::string package, host;
+  std::vector<std::string> devices;  ///< by their names
+  std::string flashes;               ///< what the run says of them
+  bool at_once;
+
+  friend std::ostream& operator<<(std::ostream& stream, const Healthy& healthy) {
+    std::string lines = healthy.host;
+    std::ranges::replace(lines, '\n', ',');
+    return stream << lines;
+  }
+};
+
+std::vector<Healthy> all_ways() {
+  const std::string array = "(Kestro Array ZANTRO 0800 in Slot 1)", raid_1 = "\nlogical-drive drives=1-2 raid=1",
+                    both = "Drive 1I:0:1 " + array + " [ SA01 -> SA02 ]\nDrive 1I:0:2 " + array + " [ SA01 -> SA02 ]",
+                    megaraid = "Drive 0:252:0(MegaRAID 8i in Slot 1) [ MR01 -> MR02 ]";
+  std::vector<Healthy> hosts = {
+      {"controller", "controller firmware=5.00", {"controller"}, "Kestro Array ZANTRO 0800 in Slot 1 [ 5.00 -> 5.20 ]"},
+  };
+  for (const char* drive_firmware : {"at-reboot", "at-once", "direct"})
+    hosts.push_back({sas,
+                     std::string("controller drive-firmware=") + drive_firmware + "\nsas-drive\nsas-drive" + raid_1,
+                     {"sas-drive", "sas-drive-2"},
+                     both,
+                     std::string(drive_firmware) != "at-reboot"});
+  for (const char* drive : {sas, sata, nvme})
+    hosts.push_back({"megaraid-drive",
+                     std::string("megaraid-controller\n") + drive + " on=megaraid-controller model=MR900 firmware=MR01",
+                     {drive},
+                     megaraid,
+                     true});
+  for (const Way& way : ways) {
+    const std::string kind = way.kind(), versions = kind == sas    ? " [ SA01 -> SA02 ]"
+                                                    : kind == sata ? " [ SB01 -> SB02 ]"
+                                                    : kind == nvme ? " [ SN01 -> SN02 ]"
+                                                                   : " [ 1.00 -> 2.00 ]";
+    const std::string adapter = way.has_controller() ? array
+                                : kind == nvme       ? "(NVME HBA Adapter: Intel Corporation)"
+                                                     : "(CSMI HBA Host Bus Adapter in Slot 1)";
+    const std::string title = kind == "enclosure-processor" ? "SEP CAGE8 "
+                              : way.has_controller()        ? "Drive 1I:0:1 "
+                                                            : "Drive DISK ";
+    hosts.push_back({kind,
+                     std::string(way.controller) + (*way.controller ? "\n" : "") + way.device + " serial=DISK",
+                     {kind},
+                     title + adapter + versions,
+                     way.at_once});
+  }
+  return hosts;
+}
+
+/// Those that aren't flashed so as yet.
+std::set<std::string> known() {
+  std::set<std::string> hosts = {
+      "controller firmware=5.00",
+      "controller drive-firmware=at-once,sas-drive,sas-drive,logical-drive drives=1-2 raid=1",
+      "controller drive-firmware=direct,sas-drive,sas-drive,logical-drive drives=1-2 raid=1",
+      "megaraid-controller,nvme-drive on=megaraid-controller model=MR900 firmware=MR01",
+      "controller drive-firmware=at-once,sas-drive serial=DISK",
+      "controller drive-firmware=at-once,sas-drive activation=by-reset serial=DISK",
+      "controller drive-firmware=at-once,sata-drive serial=DISK",
+      "controller drive-firmware=direct,sas-drive serial=DISK",
+      "controller drive-firmware=direct,sas-drive queued=SA00 serial=DISK",
+      "controller drive-firmware=direct,sata-drive serial=DISK",
+      "controller mode=hba,sas-drive serial=DISK",
+      "controller mode=hba,sas-drive activation=by-reset serial=DISK",
+      "controller mode=hba,sata-drive serial=DISK",
+      "host-bus-adapter,sas-drive serial=DISK",
+      "host-bus-adapter,sas-drive activation=by-reset serial=DISK",
+      "host-bus-adapter,sata-drive serial=DISK",
+      "host-bus-adapter,expander,enclosure-processor serial=DISK",
+      "host-bus-adapter,expander,enclosure-processor,sas-drive serial=DISK",
+      "nvme-drive serial=DISK",
+      "nvme-drive activation=by-reset serial=DISK",
+  };
+  hosts.insert(SystemInterface::isOnline()
+                   ? "controller driver=aacraid mode=hba,sas-drive serial=DISK"
+                   : "controller drive-firmware=direct,sas-drive activation=by-reset serial=DISK");
+  return hosts;
+}
+
+class HealthyHost : public DrivePackage, public testing::WithParamInterface<Healthy> {
+ protected:
+  HealthyHost() : DrivePackage(GetParam().package) {
+    if (GetParam().package != "megaraid-drive") return;
+    const simulator::Bytes image = simulator::firmware_image(GetParam().devices.front(), "MR02", 100 * 1024);
+    std::ofstream(folder / "megaraid-drive.bin", std::ios::binary)
+        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  }
+
+  /// The host with all that real devices can take, but for how its drives are away.
+  static std::string slow(const std::string& lines, const std::string& while_away) {
+    const std::string restart = " image-time=20 away=60 while-away=" + while_away;
+    const std::pair<std::string, std::string> settings[] = {
+        {"controller", " command-time=5 image-time=200 package-delay=90 package-time=270 package-status=package"},
+        {"logical-drive", " settle-time=20"},
+        {"nvme-drive", " command-time=1" + restart},
+        {"sas-drive", " command-time=5 attentions=4" + restart},
+        {"sata-drive", " command-time=5 attentions=4" + restart},
+        {"enclosure-processor", " command-time=5 attentions=4" + restart},
+    };
+    std::string result;
+    std::istringstream stream(lines);
+    for (std::string line; std::getline(stream, line);) {
+      result += line;
+      for (const auto& [kind, added] : settings)
+        if (line.substr(0, line.find(' ')) == kind) result += added;
+      result += '\n';
+    }
+    return result;
+  }
+
+  std::string healthy_output() const {
+    const Healthy& healthy = GetParam();
+    std::string text = "Firmware for the simulated " + heading() + ", searching...\n";
+    const std::string end = healthy.at_once ? "NDU flashing completed successfully\n"
+                                            : "Deferred flashes will be performed on next system reboot\n";
+    std::istringstream flashes(healthy.flashes);
+    for (std::string flash; std::getline(flashes, flash);) text += "Flashing " + flash + "\n" + end;
+    text += "============ Summary ============\nKestro Component Finished\n\nSummary Messages\n================\n";
+    const bool is_one = healthy.devices.size() == 1;
+    if (healthy.at_once)
+      text += is_one ? "1 new FW image has been activated\n" : "2 new FW images have been activated\n";
+    else
+      text += std::string("Reboot needed to activate ") + (is_one ? "1 new FW image\n" : "2 new FW images\n");
+    return text + "\nExit Status: " + (healthy.at_once ? "0\n" : "1\n") + end +
+           (healthy.at_once ? "Selected devices updated successfully.\n"
+                            : "A reboot is required to complete update.\n");
+  }
+
+  /// How often something of an image went out.
+  static std::ptrdiff_t pieces_sent(const Machine& machine) {
+    using namespace simulator;
+    return std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) {
+      return !passage.interrupted &&
+             (bmic(0x36)(passage) || bmic(0xD2)(passage) || (bmic(0x68)(passage) && passage.sent > 4096) ||
+              scsi(0x3B)(passage) || ata(0x92)(passage) || simulator::nvme(0x11)(passage));
+    });
+  }
+
+  void flash_slowly() {
+    const Healthy& healthy = GetParam();
+    std::ptrdiff_t pieces = 0;
+    {
+      const Machine quick{healthy.host};
+      run({"--silent"});
+      pieces = pieces_sent(quick);
+    }
+    for (const char* while_away : {"refused", "held", "no-such-device", "becoming-ready"}) {
+      SCOPED_TRACE(while_away);
+      const Machine machine{slow(healthy.host, while_away)};
+      EXPECT_EQ(run({"--silent"}), healthy.at_once ? 0 : 1);
+      EXPECT_EQ(output, healthy_output());
+      EXPECT_EQ(pieces_sent(machine), pieces);
+      if (!healthy.at_once) machine->reboot();
+      for (const std::string& device : healthy.devices)
+        EXPECT_NE(machine->device(device).declaration().get("firmware", "old"), "old");
+    }
+  }
+
+ private:
+  std::string heading() const {
+    static const std::map<std::string, std::string> headings = {
+        {"controller", "Kestro Array controller (5.20)"},
+        {"enclosure-processor", "enclosure processor (2.00)"},
+        {"megaraid-drive", "drive behind a MegaRAID controller (MR02)"},
+        {nvme, "NVMe drive (SN02)"},
+        {sas, "SAS drive (SA02)"},
+        {sata, "SATA drive (SB02)"}};
+    return headings.at(GetParam().package);
+  }
+};
+
+TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
+  if (!known().contains(testing::PrintToString(GetParam()))) return flash_slowly();
+  testing::TestPartResultArray failures;
+  {
+    const testing::ScopedFakeTestPartResultReporter reporter(&failures);
+    flash_slowly();
+  }
+  EXPECT_NE(failures.size(), 0) << "It does now: take it off the list.";
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));
+
+}  // namespace
