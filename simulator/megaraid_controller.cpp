@@ -133,7 +133,10 @@ std::optional<Answer> MegaraidController::pass(std::uint16_t number, const Comma
 std::optional<Answer> MegaraidController::pass_to_nvme(Device& drive, const Command& command, Traffic& traffic) const {
   const auto& block = command.block;
   if (block[0] == 0x12) {
-    const auto data = tell<NvmeControllerData>(drive, 1, 0);
+    const Bytes question = bytes_of(Nvme_PassThrough{.opcode = 0x06, .dword10 = 1});
+    const Answer answer = drive.answer({.block = question, .wanted = sizeof(NvmeControllerData)});
+    if (answer.data.empty()) return answer;
+    const auto data = record_at<NvmeControllerData>(answer.data);
     return inquiry(command, 0, "NVMe", field_text(data.model), std::string(field_text(data.firmware)), {});
   }
   if (block[0] != 0x3B || !is_drive_offline) return refusal(wrong_state);

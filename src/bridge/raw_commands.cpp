@@ -20,6 +20,7 @@ using Interface::SysMod::Command::ATARequest;
 using Interface::SysMod::Command::SCSIRequest;
 
 constexpr std::size_t ata_block = 512;
+constexpr int most_news = 8;      ///< that a device may have to tell before it takes a command
 constexpr int activation = 0x0F;  ///< the mode that activates an image that was sent before
 
 /// "Inquiry page 0x" and 0xB1: "Inquiry page 0xB1".
@@ -42,26 +43,49 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
          (has_registers(sense) && sense[11] & ata_aborted);
 }
 
+/// What a device says of a command that it didn't carry out.
+Word word_in(std::span<const std::uint8_t> sense) {
+  constexpr std::uint8_t not_ready = 2, unit_attention = 6;
+  const SenseData told = SenseData::parse(sense);
+  if (told.is_refusal()) return Word::refusal;
+  return told.key == not_ready ? Word::later : told.key == unit_attention ? Word::news : Word::none;
+}
+
+/// Whoever sends these heeds the answer himself: it may not come because the device is at work with what it was sent.
+bool is_sent_once(const CDB& block) {
+  constexpr std::uint8_t test_unit_ready = 0x00, write_buffer = 0x3B, download_microcode = 0x92;
+  const std::uint8_t operation = block.opCode();
+  return operation == test_unit_ready || operation == write_buffer ||
+         (operation == ata_pass_through_16 && block.get()[14] == download_microcode);
+}
+
 /// A command of the engine as the storage library takes it. One that fails is sent a second time, unless the device
 /// doesn't know it.
 class EngineCommand : public ScsiCommand {
  public:
   EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
 
+  /// What the device said of it.
+  Word word() const { return word_; }
+
  protected:
   bool sendCommand(SCSIDevice& device) override {
-    return send_once(device) || (!tells_unknown(Request().sense) && send_once(device));
+    return send_once(device) || (!is_sent_once(block_) && !tells_unknown(Request().sense) && send_once(device));
   }
 
  private:
   bool send_once(SCSIDevice& device) {
     const std::span<std::uint8_t> sense = Request().sense;
+    std::ranges::fill(sense, std::uint8_t{0});
     Request() = SCSIRequestSupport::build(block_, data_, sense);
-    return device.sendSCSICommand(*this) && Request().good();
+    const bool done = device.sendSCSICommand(*this) && Request().good();
+    word_ = word_in(sense);
+    return done;
   }
 
   const CDB& block_;
   const std::span<std::uint8_t> data_;
+  Word word_ = Word::none;
 };
 
 bool is_whole(const SCSIRequest& request) {
@@ -144,6 +168,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     is_answered_ = command.isAnswered();
+    word_ = command.word();
     is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
   }
@@ -152,6 +177,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
+  word_ = word_in(sense);
   is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
@@ -177,6 +203,7 @@ bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span
   if (!result) return false;
   const bool performed = static_cast<bool>(*result);
   const auto [good, asks_for_data] = verdict_of(sense, performed);
+  word_ = has_registers(sense) || sense[0] != 0 ? word_in(sense) : sense[6] & ata_error ? Word::refusal : Word::none;
   const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
   if (asksForData) *asksForData = asks_for_data;
   log("%u: %s command %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
@@ -213,13 +240,31 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
   ImageSent sent{.all = true};
   for (const CDB& block : blocks) {
     const bool has_data = block.direction() != EnTransferType::None;
-    sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
-                    with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
+    int news = 0;
+    do
+      sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
+                      with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
+    while (!sent && word_ == Word::news && ++news <= most_news);
     if (sent) continue;
-    sent.all_but_last = &block == &blocks.back();
+    sent.refused = word_ == Word::refusal;
+    sent.all_but_last = !sent.refused && &block == &blocks.back();
     break;
   }
   return sent;
+}
+
+DeviceCommands::Readiness StorageApiVantle::SCSI_TestUnitReady(const std::string& id) {
+  const Lock lock(*this);
+  const Device device = findDevice(id);
+  if (!device) return Readiness::silent;
+  if (send(*device, road_to(device, Road::read), TestUnitReady(), {}, "SCSI Test Unit Ready")) return Readiness::ready;
+  switch (word_) {
+    case Word::none: return Readiness::silent;
+    case Word::later: return Readiness::becoming_ready;
+    case Word::news: return Readiness::has_news;
+    case Word::refusal: break;  // it's there
+  }
+  return Readiness::ready;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {

@@ -322,16 +322,20 @@ std::optional<NvmeImageSent> StorageApiVantle::NVME_WriteBuffer(const std::strin
                                            {{names::ATTR_NAME_BUFFER_ADDRESS, image}});
   if (!result) return std::nullopt;
   const bool succeeded = static_cast<bool>(*result);
-  return NvmeImageSent{.succeeded = succeeded,
-                       .wants_reset = result->hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW),
-                       .all_but_last = result->hasAttributeAndIs(names::ATTR_NAME_COMMAND_NAME, "NVMe Firmware Commit"),
-                       .failure = succeeded ? "" : describe(*result)};
+  const bool refused = !succeeded && result->hasAttribute(names::ATTR_NAME_NVME_COMMAND_STATUS);
+  return NvmeImageSent{
+      .succeeded = succeeded,
+      .wants_reset = result->hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW),
+      .refused = refused,
+      .all_but_last = !refused && result->hasAttributeAndIs(names::ATTR_NAME_COMMAND_NAME, "NVMe Firmware Commit"),
+      .failure = succeeded ? "" : describe(*result)};
 }
 
-bool StorageApiVantle::NVME_ActivateWithoutReset(const std::string& id) {
+std::optional<bool> StorageApiVantle::NVME_ActivateWithoutReset(const std::string& id) {
   const Lock lock(*this);
   const auto result =
       commit_nvme_firmware(id, names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {});
+  if (result && !*result && !result->hasAttribute(names::ATTR_NAME_NVME_COMMAND_STATUS)) return std::nullopt;
   return result && *result;
 }
 

@@ -15,6 +15,14 @@
 
 namespace hal {
 
+/// What a device says of a command that it didn't carry out.
+enum class Word {
+  none,     ///< it doesn't answer
+  later,    ///< it isn't ready
+  news,     ///< it has something to tell first, and hasn't judged the command
+  refusal,  ///< it plainly doesn't do it
+};
+
 /// A device's identity is its unique id in the library; the empty one names the root. Every request leaves lines in the
 /// log, and a failed one says there which device, which step and which status.
 class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
@@ -36,6 +44,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   DeviceCommands& commands() override { return *this; }
 
   bool leaves_questions_open(const std::string& id) override;
+  Readiness SCSI_TestUnitReady(const std::string& id) override;
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override;
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) override;
   std::optional<Bytes> SCSI_GetVPDPage(const std::string& id, int page, std::size_t size) override;
@@ -51,7 +60,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   bool ATA_DeviceReset(const std::string& id) override;
 
   std::optional<NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override;
-  bool NVME_ActivateWithoutReset(const std::string& id) override;
+  std::optional<bool> NVME_ActivateWithoutReset(const std::string& id) override;
   bool NVME_NDU_Check(const std::string& id) override;
 
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
@@ -146,6 +155,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   PrintInterface* const log_;
   const Device root_;
+  mutable Word word_ = Word::none;   ///< on the last command
   mutable bool is_answered_ = true;  ///< the last command, if only by a word that the device doesn't know it
   mutable bool is_whole_ = true;     ///< what it brought
   std::set<std::string> left_open_;  ///< devices that didn't answer

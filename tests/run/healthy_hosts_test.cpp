@@ -1,8 +1,4 @@
 // Whole runs on hosts that are well and take their time, as real ones do. Nobody may notice more of it than that.
-#include <gtest/gtest-spi.h>
-
-#include <set>
-
 #include "tests/run/ways_to_flash.hpp"
 
 namespace {
@@ -58,36 +54,6 @@ std::vector<Healthy> all_ways() {
                      title + adapter + versions,
                      way.at_once});
   }
-  return hosts;
-}
-
-/// Those that aren't flashed so as yet.
-std::set<std::string> known() {
-  std::set<std::string> hosts = {
-      "controller firmware=5.00",
-      "controller drive-firmware=at-once,sas-drive,sas-drive,logical-drive drives=1-2 raid=1",
-      "controller drive-firmware=direct,sas-drive,sas-drive,logical-drive drives=1-2 raid=1",
-      "megaraid-controller,nvme-drive on=megaraid-controller model=MR900 firmware=MR01",
-      "controller drive-firmware=at-once,sas-drive serial=DISK",
-      "controller drive-firmware=at-once,sas-drive activation=by-reset serial=DISK",
-      "controller drive-firmware=at-once,sata-drive serial=DISK",
-      "controller drive-firmware=direct,sas-drive serial=DISK",
-      "controller drive-firmware=direct,sas-drive queued=SA00 serial=DISK",
-      "controller drive-firmware=direct,sata-drive serial=DISK",
-      "controller mode=hba,sas-drive serial=DISK",
-      "controller mode=hba,sas-drive activation=by-reset serial=DISK",
-      "controller mode=hba,sata-drive serial=DISK",
-      "host-bus-adapter,sas-drive serial=DISK",
-      "host-bus-adapter,sas-drive activation=by-reset serial=DISK",
-      "host-bus-adapter,sata-drive serial=DISK",
-      "host-bus-adapter,expander,enclosure-processor serial=DISK",
-      "host-bus-adapter,expander,enclosure-processor,sas-drive serial=DISK",
-      "nvme-drive serial=DISK",
-      "nvme-drive activation=by-reset serial=DISK",
-  };
-  hosts.insert(SystemInterface::isOnline()
-                   ? "controller driver=aacraid mode=hba,sas-drive serial=DISK"
-                   : "controller drive-firmware=direct,sas-drive activation=by-reset serial=DISK");
   return hosts;
 }
 
@@ -150,26 +116,6 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
     });
   }
 
-  void flash_slowly() {
-    const Healthy& healthy = GetParam();
-    std::ptrdiff_t pieces = 0;
-    {
-      const Machine quick{healthy.host};
-      run({"--silent"});
-      pieces = pieces_sent(quick);
-    }
-    for (const char* while_away : {"refused", "held", "no-such-device", "becoming-ready"}) {
-      SCOPED_TRACE(while_away);
-      const Machine machine{slow(healthy.host, while_away)};
-      EXPECT_EQ(run({"--silent"}), healthy.at_once ? 0 : 1);
-      EXPECT_EQ(output, healthy_output());
-      EXPECT_EQ(pieces_sent(machine), pieces);
-      if (!healthy.at_once) machine->reboot();
-      for (const std::string& device : healthy.devices)
-        EXPECT_NE(machine->device(device).declaration().get("firmware", "old"), "old");
-    }
-  }
-
  private:
   std::string heading() const {
     static const std::map<std::string, std::string> headings = {
@@ -184,13 +130,23 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
 };
 
 TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
-  if (!known().contains(testing::PrintToString(GetParam()))) return flash_slowly();
-  testing::TestPartResultArray failures;
+  const Healthy& healthy = GetParam();
+  std::ptrdiff_t pieces = 0;
   {
-    const testing::ScopedFakeTestPartResultReporter reporter(&failures);
-    flash_slowly();
+    const Machine quick{healthy.host};
+    run({"--silent"});
+    pieces = pieces_sent(quick);
   }
-  EXPECT_NE(failures.size(), 0) << "It does now: take it off the list.";
+  for (const char* while_away : {"refused", "held", "no-such-device", "becoming-ready"}) {
+    SCOPED_TRACE(while_away);
+    const Machine machine{slow(healthy.host, while_away)};
+    EXPECT_EQ(run({"--silent"}), healthy.at_once ? 0 : 1);
+    EXPECT_EQ(output, healthy_output());
+    EXPECT_EQ(pieces_sent(machine), pieces);
+    if (!healthy.at_once) machine->reboot();
+    for (const std::string& device : healthy.devices)
+      EXPECT_NE(machine->device(device).declaration().get("firmware", "old"), "old");
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));

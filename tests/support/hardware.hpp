@@ -67,6 +67,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   }
   DeviceCommands& commands() override { return *this; }
 
+  Readiness SCSI_TestUnitReady(const std::string&) override { return Readiness::ready; }
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return answer("SCSI_Inquiry", id); }
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t) override {
     return answer("SCSI_ModeSense", id, {page, subpage});
@@ -83,7 +84,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     const bool taken = send("SCSI_WriteBuffer", id, image, {mode, modeSpecific, activate});
     const bool last_fails = failing.contains("last SCSI_WriteBuffer");
     const bool may_run = taken && last_fails && activate && (mode == 0x05 || mode == 0x07);
-    return {taken && !last_fails, taken && last_fails, may_run};
+    return {.all = taken && !last_fails, .refused = !taken, .all_but_last = taken && last_fails, .may_run = may_run};
   }
   std::optional<Bytes> ATA_IdentifyDevice(const std::string& id) override { return answer("ATA_IdentifyDevice", id); }
   std::optional<Bytes> ATA_ReadLogExt(const std::string& id, int log, int page, std::size_t) override {
@@ -93,13 +94,17 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     return answer("ATA_SMARTReadLog", id, {log, page});
   }
   hal::ImageSent ATA_DownloadMicrocode(const std::string& id, ConstBytes image, int mode, bool activate) override {
-    return {.all = send("ATA_DownloadMicrocode", id, image, {mode, activate})};
+    const bool taken = send("ATA_DownloadMicrocode", id, image, {mode, activate});
+    return {.all = taken, .refused = !taken};
   }
   bool ATA_DeviceReset(const std::string& id) override { return send("ATA_DeviceReset", id); }
   std::optional<hal::NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) override {
-    return hal::NvmeImageSent{.succeeded = send("NVME_WriteBuffer", id, image), .wants_reset = wants_reset};
+    const bool taken = send("NVME_WriteBuffer", id, image);
+    return hal::NvmeImageSent{.succeeded = taken, .wants_reset = wants_reset, .refused = !taken};
   }
-  bool NVME_ActivateWithoutReset(const std::string& id) override { return send("NVME_ActivateWithoutReset", id); }
+  std::optional<bool> NVME_ActivateWithoutReset(const std::string& id) override {
+    return send("NVME_ActivateWithoutReset", id);
+  }
   bool NVME_NDU_Check(const std::string& id) override { return send("NVME_NDU_Check", id); }
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override {
     return answer("BMIC_IdentifyController", id);

@@ -1,9 +1,8 @@
 #include "engine/flash/background_activity_control.hpp"
 
-#include <chrono>
 #include <utility>
 
-#include "host/host.hpp"
+#include "engine/runtime/ask_until.hpp"
 
 namespace KestroComponent {
 
@@ -46,18 +45,15 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     PausedControllers::Pause& pause = paused_.by_id_[id];
     if (--pause.holders > 0) return;
     is_paused = std::exchange(pause.succeeded, false);
-    pause.is_let_go = true;
+    pause.is_let_go = is_paused;
   }
   const host::MustFinish resuming;
   const auto resume = [&] {
     return hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
   };
-  bool resumed = resume();
-  // One that it missed would leave it paused for good.
-  for (int more = is_paused ? 4 : 0; !resumed && more > 0; --more) {
-    host::machine().sleep(std::chrono::seconds(1));
-    resumed = resume();
-  }
+  // One that it missed would leave it paused for good. Many controllers know neither command.
+  const bool resumed =
+      is_paused ? ask_until(std::chrono::seconds(4), resume, [](bool done) { return done; }) : resume();
   const CommonLock lock(paused_.mutex_);
   if (resumed) paused_.by_id_[id].is_let_go = false;
 }

@@ -3,19 +3,19 @@
 #include <algorithm>
 #include <chrono>
 #include <cstddef>
-#include <optional>
-#include <set>
+#include <iterator>
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/flash/held_package.hpp"
 #include "engine/hal/system_interface.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
-#include "host/host.hpp"
 
 namespace KestroComponent {
 
+using namespace DDFF::STATUS;
 using namespace outcomes;
 using hal::FlashDevice::Disk;
 
@@ -52,8 +52,6 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
                     disk->getID().c_str(), buffer, size);
 
   const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
-  if (!behind_adapter)
-    if (const auto refusal = check_controller(*disk)) return *refusal;
   if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(names::ATTR_NAME_INTERFACE)))
     return tryNVMEFlash(*disk);
   const std::vector<Mode> ways = disk->getWriteBufferModeDescs();
@@ -65,31 +63,65 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-OutcomeOr<MayBeFlashed> DiskFlashTask::check_controller(const Disk& disk) const {
-  const auto answer = HeldPackage(disk).ask();
-  if (answer && answer->status & DDFF::STATUS::DDFF_ERROR)
-    logger().printf(logs | ComponentLogger::terminal,
-                    "The last firmware that its controller had for this drive couldn't be installed\n");
-  const std::set<const Disk*> mates = array_mates(disk);
-  const auto busy = std::ranges::find_if(at_work_, [&](const Disk* other) { return mates.contains(other); });
-  if (busy == at_work_.end() && !(answer && answer->is_running())) return MayBeFlashed();
+OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDeviceBase& device) {
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  if (!disk || disk->isType(hal::TypeNonKestroDrive)) return MayBeFlashed();
+  std::vector<const Disk*> drives = {disk};
+  std::ranges::copy(array_mates(*disk), std::back_inserter(drives));
+  const auto find_busy = [&]() -> const Disk* {
+    for (const Disk* drive : drives) {
+      if (settled_.contains(drive)) continue;
+      const auto is_busy = is_at_work(*drive, drive == disk);
+      if (!is_busy) return nullptr;  // nobody answers, which the look at the drive will find
+      if (*is_busy) return drive;
+      settled_.insert(drive);
+    }
+    return nullptr;
+  };
+  const Disk* busy = find_busy();
+  if (!busy) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
-  const std::string who = busy == at_work_.end() ? "it" : (*busy)->title() + " of the same array";
-  logger().printf(logs, "The controller of %s is still flashing %s%s\n", disk.title().c_str(), who.c_str(),
+  if (!ignored && !context().has_waited_for_drive.exchange(true))
+    busy = ask_until(std::chrono::minutes(5), find_busy, [](const Disk* found) { return !found; });
+  if (!busy) return MayBeFlashed();
+  const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
+  logger().printf(logs, "The controller of %s is still flashing %s%s\n", disk->title().c_str(), who.c_str(),
                   ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
   return Outcome(FlashNotAllowed, "Its controller is still flashing " + who + ". Don't reboot the host yet");
 }
 
+std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
+  const auto left = at_work_.find(&disk);
+  const bool is_known = left != at_work_.end();
+  if (is_known && left->second == Worker::drive) {
+    if (disk.commands().SCSI_TestUnitReady(disk.getID()) == hal::DeviceCommands::Readiness::silent) return true;
+  } else {
+    const auto answer = HeldPackage(disk).ask();
+    if (!answer && !is_known) return std::nullopt;
+    if (answer && answer->is(DDFF_RUNNING)) return true;
+    if (is_known && !(answer && answer->status)) return true;
+    if (is_next && answer->is(DDFF_ERROR))
+      logger().printf(logs | ComponentLogger::terminal,
+                      "The last firmware that its controller had for this drive couldn't be installed\n");
+  }
+  at_work_.erase(&disk);
+  return false;
+}
+
+bool DiskFlashTask::take_back(const Disk& disk, bool is_ours) {
+  return !is_controller_lost() && !at_work_.contains(&disk) && HeldPackage(disk).take_back(is_ours);
+}
+
 Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
   auto* const disk = dynamic_cast<Disk*>(&device);
   if (!disk || disk->isType(hal::TypeNonKestroDrive)) return refusal;
-  if (!HeldPackage(*disk).cancel_if_waiting()) refusal.remark(new_firmware_may_wait);
+  if (!take_back(*disk, false)) refusal.remark(new_firmware_may_wait);
   for (const Disk* other : array_mates(*disk)) {
     const std::string title = other->title(),
                       waiting{trimmed(other->getAttr(names::PhysicalDriveAttrDeferredFirmware))};
-    if (std::erase(queued_, other) != 0) {
-      const bool cancelled = HeldPackage(*other).cancel_if_waiting();
+    if (queued_.erase(other) != 0) {
+      const bool cancelled = take_back(*other, true);
       logger().recount(DeferredFlashSuccess.counts_as, FlashNotAllowed.counts_as);
       refusal.remark("The flash of " + title + ", of the same array, " +
                      (cancelled ? "was cancelled, too" : "couldn't be cancelled: the next reboot activates it"));
@@ -101,18 +133,17 @@ Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
   return refusal;
 }
 
-Outcome DiskFlashTask::reconsider(hal::FlashDeviceBase& device, Outcome outcome, const Outcome& problem) {
-  const auto queued = std::ranges::find(queued_, &device);
-  if (queued == queued_.end() || !HeldPackage(**queued).cancel()) return outcome;
-  queued_.erase(queued);
-  return withdraw(device, problem);
+bool DiskFlashTask::waits_for_boot(const hal::FlashDeviceBase& device) const {
+  return queued_.contains(dynamic_cast<const Disk*>(&device));
 }
 
 std::string DiskFlashTask::getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const {
   return confirmed_by_component(FlashTask::getTargetFirmwareVersion(device));
 }
 
-bool DiskFlashTask::runs_target(const Disk& disk) const { return disk.isNDUStatusOk(getTargetFirmwareVersion(disk)); }
+std::optional<bool> DiskFlashTask::runs_target(const Disk& disk) const {
+  return disk.isNDUStatusOk(getTargetFirmwareVersion(disk));
+}
 
 bool DiskFlashTask::rewrites(const Disk& disk) const {
   return last_four(disk.firmware()) == last_four(getTargetFirmwareVersion(disk));
@@ -129,19 +160,21 @@ bool DiskFlashTask::activates_by_reset(const Disk& disk) {
          disk.getAttr(names::PhysicalDriveAttrActivateUcode) == "2";
 }
 
-hal::ImageSent DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
+DiskFlashTask::Sending DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
   hal::DeviceCommands& hardware = disk.commands();
-  const bool immediate = is_immediate(disk);
-  if (!disk.useDownloadMicrocode())
-    return hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
-  hal::ImageSent sent;
-  for (int attempt = 0; attempt < 3 && !sent; ++attempt) {
-    const hal::ImageSent before = sent;  // a drive that changed over then may take no more
-    sent = hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate);
-    sent.all_but_last = sent.all_but_last || before.all_but_last;
-    sent.may_run = sent.may_run || before.may_run;
+  const bool immediate = is_immediate(disk), by_ata = disk.useDownloadMicrocode();
+  bool may_hold_image = false;
+  for (int attempt = 1;; ++attempt) {
+    const hal::ImageSent sent =
+        by_ata ? hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate)
+               : hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
+    may_hold_image = may_hold_image || sent || sent.all_but_last;
+    // One that doesn't answer may be at work with the image.
+    const auto runs = sent || sent.refused ? std::optional(false) : runs_target(disk);
+    const int most = by_ata ? 3 : sent.refused ? 1 : 2;
+    if (sent || !runs || *runs || attempt >= most)
+      return {.sent = sent, .is_silent = !runs, .runs_target = runs.value_or(false), .may_hold_image = may_hold_image};
   }
-  return sent;
 }
 
 void DiskFlashTask::requery(const Disk& disk) const {
@@ -156,15 +189,19 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   const int mode = disk.useDownloadMicrocode() ? microcode_mode(way.mode) : way.mode;
   const bool rewrites = this->rewrites(disk);
   logger().printf(logs, "Start direct %s mode 0x0%X flash : ", flash_type(at_once), mode);
-  const hal::ImageSent sent = send_image(disk, image, way, mode);
+  const Sending sending = send_image(disk, image, way, mode);
+  const hal::ImageSent& sent = sending.sent;
   logger().printf(logs, "%s\n", result(sent));
-  may_hold_image = may_hold_image || sent || sent.all_but_last;
+  may_hold_image = may_hold_image || sending.may_hold_image;
+  if (sending.is_silent) return silent_failure(disk, DirectFlashFailed);
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
-  if (runs_target(disk)) {
+  const auto runs = sent ? runs_target(disk) : std::optional(sending.runs_target);
+  if (!runs) return silent_failure(disk, DirectFlashFailed);
+  if (*runs) {
     if (!sent) logger().printf(engineering, "Ignoring failure of last (activating) command on immediate update\n");
     logger().printf(logs, "Immediate flash confirmed successfully\n");
     return ImmediateFlashSuccess;
@@ -175,6 +212,13 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   }
   logger().printf(logs, "Immediate flash confirmation failed\n");
   return TryAnotherWay();
+}
+
+Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind) {
+  at_work_.emplace(&disk, Worker::drive);
+  Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it hasn't answered since";
+  failure.remark(new_firmware_may_wait);
+  return failure;
 }
 
 Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {
@@ -188,11 +232,10 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool behind_array = disk.isType(hal::TypeDrive);
   const HeldPackage held(disk);
   if (behind_array) {
-    auto answer = held.ask();
-    const bool is_running = answer && answer->is_running(),
-               cancelled = !is_running && held.set_status(DDFF::STATUS::DDFF_CANCELLED);
-    if (answer) answer = held.ask();  // one that doesn't tell would take its time again
-    if (answer ? answer->is_waiting() : !cancelled && disk.useDDFF(Disk::FlashType::deferred))
+    const auto answer = held.ask();
+    const bool is_running = answer && answer->is(DDFF_RUNNING),
+               cancelled = !is_running && held.set_status(DDFF_CANCELLED);
+    if (!cancelled && !take_back(disk, false) && (is_running || disk.useDDFF(Disk::FlashType::deferred)))
       return Outcome(DirectFlashFailed)
              << name_of(disk)
              << " might lose the new firmware at the next boot: its controller doesn't cancel "
@@ -236,55 +279,75 @@ DDFFPackage DiskFlashTask::build_package(const Disk& disk, const std::vector<Mod
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstBytes package, int mode) {
   const HeldPackage held(disk);
-  const bool rewrites = this->rewrites(disk);
   logger().printf(logs, "Write DDFF buffer to disk : ");
-  const bool written = disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package);
+  // Before it is told what to do with the package, the controller takes it again.
+  const bool written = ask_until(
+      std::chrono::seconds(0), [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); },
+      [](bool done) { return done; });
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);  // it may answer only when the drive is flashed
-  const bool pending = held.set_status(DDFF::STATUS::DDFF_PENDING);
+  const bool pending = held.set_status(DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
-  if (!is_immediate(disk)) return pending ? check_queued_package(disk) : TryAnotherWay();
-  // While the controller installs this one, another package or an end to it would come in its way. It may need a moment
-  // to begin.
-  held.ask(DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING, std::chrono::seconds(30));
-  const auto end = held.ask(DDFF::STATUS::DDFF_RUNNING, std::chrono::minutes(5));
-  const bool is_running = end && end->is_running();
-  const bool has_failed = end && !is_running && end->status != DDFF::STATUS::DDFF_SUCCESS &&
-                          (!pending || (rewrites && end->status & DDFF::STATUS::DDFF_ERROR));
-  if (has_failed) return TryAnotherWay();
-  if (!is_running && (end || (pending && !rewrites)) && runs_target(disk)) {
+  return is_immediate(disk) ? wait_for_installation(disk, pending, mode) : check_queued_package(disk, pending);
+}
+
+OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, bool pending, int mode) {
+  const HeldPackage held(disk);
+  const bool rewrites = this->rewrites(disk);
+  const auto ask = [&] { return held.ask(); };
+  // Another package, or an end to this one, would come in the controller's way. It may need a while to begin.
+  auto end = ask_until(to_be_back, ask, [&](const auto& answer) {
+    return answer && answer->status && !answer->is(pending ? DDFF_LOADING | DDFF_PENDING : DDFF_PENDING);
+  });
+  if (end && end->is(DDFF_RUNNING))
+    end = ask_until(std::chrono::minutes(5), ask,
+                    [](const auto& answer) { return answer && answer->status && !answer->is(DDFF_RUNNING); });
+  const bool is_told = end && end->status, is_running = end && end->is(DDFF_RUNNING),
+             has_begun = !end || !end->is(DDFF_LOADING | DDFF_PENDING | DDFF_PAUSED);
+  const bool says_that_it_failed =
+      is_told && has_begun && !is_running && !end->is(DDFF_SUCCESS) && (!pending || (rewrites && end->is(DDFF_ERROR)));
+  if (says_that_it_failed) return TryAnotherWay();
+  // The version shows the end where the controller doesn't tell it, unless the drive ran that before.
+  const bool can_confirm = is_told ? has_begun || !rewrites : pending && !rewrites;
+  const auto runs = !is_running && can_confirm ? runs_target(disk) : std::optional(false);
+  if (runs == true) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (!end || is_running) {
-    at_work_.push_back(&disk);
+  if (is_running || !is_told) {
+    at_work_.emplace(&disk, Worker::controller);
     return Outcome(DDFFFlashFailed) << name_of(disk)
-                                    << (end ? " is still being flashed by its controller. Don't reboot the host yet"
+                                    << (is_running
+                                            ? " is still being flashed by its controller. Don't reboot the host yet"
                                             : " may still be being flashed: its controller doesn't tell. Don't reboot "
                                               "the host yet");
   }
-  const auto answer = activationIndeterminate(disk, mode) ? held.ask() : std::nullopt;
-  if (answer && answer->is_accepted()) {
+  if (!runs) return silent_failure(disk, DDFFFlashFailed);
+  if (end->is(DDFF_PENDING | DDFF_PAUSED | DDFF_SUCCESS) && activationIndeterminate(disk, mode)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
   }
   logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
-  return TryAnotherWay();
+  if (has_begun || take_back(disk, true)) return TryAnotherWay();
+  return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
 }
 
-OutcomeOr<TryAnotherWay> DiskFlashTask::check_queued_package(const Disk& disk) const {
-  const auto answer = HeldPackage(disk).ask();
+OutcomeOr<TryAnotherWay> DiskFlashTask::check_queued_package(const Disk& disk, bool pending) const {
+  const HeldPackage held(disk);
+  const auto answer = ask_until(
+      to_be_back, [&] { return held.ask(); },
+      [&](const auto& told) { return told && !(pending && told->is(DDFF_LOADING)); });
+  if (!answer && !pending) return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
   if (!answer) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC SenseDeferredUpdateStatus";
-  if (!answer->is_complete)
+  if (!answer->version)
     return Outcome(UnexpectedError) << identity_of(disk) << " truncated SenseDeferredUpdateStatus buffer";
-  if (answer->is_whole_package) return DeferredFlashSuccess;
   const std::string target =
       getTargetFirmwareVersion(disk).substr(0, sizeof payload::DDFF_REQUEST::sComponentROMVersion);
-  if (!answer->is_accepted() || answer->version != trimmed(target)) {
+  if (!answer->is(DDFF_PENDING | DDFF_RUNNING | DDFF_PAUSED | DDFF_SUCCESS) || *answer->version != trimmed(target)) {
     logger().printf(logs, "The controller won't install the firmware: it tells status 0x%X of version %s\n",
-                    answer->status, answer->version.c_str());
+                    *answer->status, answer->version->c_str());
     return TryAnotherWay();
   }
   logger().printf(logs, "Deferred DDFF flash queued successfully\n");
@@ -303,16 +366,15 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
     const auto outcome = queue_package(disk, package->get(), way.mode);
     if (!outcome) continue;
     if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
-    if (!is_immediate(disk)) queued_.push_back(&disk);
+    if (!is_immediate(disk)) queued_.insert(&disk);
     return *outcome;
   }
   return without_package(disk, Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ");
 }
 
 /// The controller may hold the package all the same, and would install what is said to have failed.
-Outcome DiskFlashTask::without_package(const Disk& disk, Outcome failure) const {
-  const bool is_at_work = std::ranges::count(at_work_, &disk) != 0;
-  if (!is_at_work && !HeldPackage(disk).cancel()) failure.remark(new_firmware_may_wait);
+Outcome DiskFlashTask::without_package(const Disk& disk, Outcome failure) {
+  if (!at_work_.contains(&disk) && !take_back(disk, true)) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

@@ -2,6 +2,9 @@
 // takes it from the controller, where that can: it gets a package with the image and installs it by itself.
 #pragma once
 
+#include <map>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,11 +26,17 @@ class DiskFlashTask : public FlashTask {
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// With what waits for the other drives of its array: they need all their drives.
   Outcome withdraw(hal::FlashDeviceBase& device, Outcome refusal) override;
-  Outcome reconsider(hal::FlashDeviceBase& device, Outcome outcome, const Outcome& problem) override;
+  bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  /// Whether the drive's controller is done with what it was given for it, or for another drive of its array.
-  OutcomeOr<MayBeFlashed> check_controller(const Disk& disk) const;
+  /// The controller may be installing firmware on the drive, or on another one of its array, that an earlier run gave
+  /// it.
+  OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
+  /// Whether somebody is, on this drive. Nothing when nobody answers. How an earlier flash ended is said of the `next`
+  /// drive.
+  std::optional<bool> is_at_work(const Disk& disk, bool is_next);
+  /// What its controller holds for the drive. False when that may still be installed.
+  bool take_back(const Disk& disk, bool is_ours);
 
   Outcome tryNVMEFlash(const Disk& disk);
   /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
@@ -36,8 +45,8 @@ class DiskFlashTask : public FlashTask {
   Outcome tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
   Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
 
-  /// Whether the drive runs the new firmware now.
-  bool runs_target(const Disk& disk) const;
+  /// Whether the drive runs the new firmware now. Nothing when it stays silent.
+  std::optional<bool> runs_target(const Disk& disk) const;
   /// Whether it ran that before. Then its version doesn't tell how the flash ended.
   bool rewrites(const Disk& disk) const;
   /// Whether a drive that took the image, and shows its old version, may run the new one after a reboot.
@@ -47,17 +56,29 @@ class DiskFlashTask : public FlashTask {
   /// Sets `may_hold_image` when the drive may have taken it all, whatever it runs now.
   OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once,
                                           bool& may_hold_image);
-  hal::ImageSent send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
+  struct Sending {
+    hal::ImageSent sent;
+    bool is_silent;       ///< to the end: it gets nothing more
+    bool runs_target;     ///< though it didn't say that it took all
+    bool may_hold_image;  ///< of any attempt
+  };
+  /// Sends it again only to a drive that answers, and doesn't run it.
+  Sending send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
+  Outcome silent_failure(const Disk& disk, const OutcomeKind& kind);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
   OutcomeOr<TryAnotherWay> queue_package(const Disk& disk, ConstBytes package, int mode);
-  /// Whether the controller holds the package now, and will install it.
-  OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk) const;
-  Outcome without_package(const Disk& disk, Outcome failure) const;
+  // `pending` tells whether the controller confirmed that it was told to install the package.
+  OutcomeOr<TryAnotherWay> wait_for_installation(const Disk& disk, bool pending, int mode);
+  /// Whether the controller holds the package now, and will install it at the next boot.
+  OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk, bool pending) const;
+  Outcome without_package(const Disk& disk, Outcome failure);
 
-  std::vector<const Disk*> at_work_;  ///< whose controller hadn't ended when the time was over
-  std::vector<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot
+  enum class Worker { controller, drive };
+  std::map<const Disk*, Worker> at_work_;  ///< who hadn't ended with the firmware when the time was over
+  std::set<const Disk*> settled_;          ///< whose controller was done with them once
+  std::set<const Disk*> queued_;           ///< whose controller installs firmware of this run at the next boot
 };
 
 }  // namespace KestroComponent

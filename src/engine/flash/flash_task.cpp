@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -49,7 +50,10 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
       run_(std::move(run)),
       tree_(run_->system.getDeviceTree()),
       devices_(std::move(devices)) {
-  for (const FlashDeviceBase* device : devices_) chosen_.emplace(device, Identity::of(*device));
+  for (const FlashDeviceBase* device : devices_) {
+    chosen_.emplace(device, Identity::of(*device));
+    titles_.emplace(device, device->title());
+  }
 }
 
 void FlashTask::run() {
@@ -68,14 +72,23 @@ void FlashTask::run() {
 
 Outcome FlashTask::flash(FlashDeviceBase& device) try {
   if (StopSignals::last()) {
-    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", text_or_id(device, &FlashDeviceBase::title).c_str());
+    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", titles_.at(&device).c_str());
     return FlashingInterrupt;
   }
+  // A lost controller gets one question for each further device. The device's description would ask it more.
+  if (is_controller_lost_) {
+    const hal::DeviceBase& controller = *device.getCtrl();
+    using enum hal::DeviceCommands::Readiness;
+    is_controller_lost_ = controller.commands().SCSI_TestUnitReady(controller.getID()) == silent;
+    if (is_controller_lost_) return Outcome(FlashNotAllowed) << titles_.at(&device) + ": its controller doesn't answer";
+  }
   report_begin(device);
-  if (const auto refusal = checkDevice(device)) return withdraw(device, *refusal);
-  const auto refusal = judge_again(*run_, chosen_.at(&device), device);
-  if (!refusal) return tryFlashDevice(device);
-  return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
+  if (const auto refusal = wait_for_controller(device)) return *refusal;
+  const auto refusal = look(device);
+  if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
+  const Outcome outcome = tryFlashDevice(device);
+  look_afterwards(device, outcome);
+  return outcome;
 } catch (const InternalErrorException& error) {
   return {InternalError, error.getMessage()};
 } catch (const std::exception& error) {
@@ -106,6 +119,21 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
   syslog(LOG_ERR, "Updating %s Drive Model from current firmware %s to %s firmware version", model.c_str(),
          firmware.c_str(), target.c_str());
   closelog();
+}
+
+OutcomeOr<MayBeFlashed> FlashTask::look(FlashDeviceBase& device) {
+  const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(device.getCtrl());
+  const auto refusal = ask_until(
+      to_be_back,
+      [&]() -> OutcomeOr<MayBeFlashed> {
+        if (const auto unwell = checkDevice(device)) return unwell;
+        return judge_again(*run_, chosen_.at(&device), device);
+      },
+      [&, looks = 0](const auto& found) mutable {
+        is_controller_lost_ = found && controller && controller->is_silent();
+        return !found || (++looks > 1 && !is_controller_lost_);
+      });
+  return refusal;
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
@@ -163,19 +191,32 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::report_end(FlashDeviceBase& device, Outcome outcome) {
-  const bool is_interrupted = outcome->code == FlashingInterrupt.code;
-  if (!is_interrupted) outcome = check_afterwards(device, outcome);
+void FlashTask::look_afterwards(FlashDeviceBase& device, const Outcome& outcome) try {
+  const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
+  const auto problem = ask_until(
+      has_failed || waits ? std::chrono::seconds(0) : to_be_back, [&] { return checkDevice(device); },
+      [](const auto& found) { return !found; });
+  if (!problem) return;
+  std::string text(problem->reason());
+  if (waits) text += " Its new firmware still waits for the reboot.";
+  logger().printf(terminal, "%s\n", text.c_str());
+  worst_.remark(text);
+} catch (const std::exception&) {  // the flash itself has ended
+}
+
+void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
   logger().logEvent(outcome->counts_as);
-  if (is_interrupted) return keep(device, outcome);
+  if (outcome->code == FlashingInterrupt.code) return keep(device, outcome);
   try {
     require_node(device);
     std::string text(trimmed(outcome.text()));
     if (!text.empty()) text += "\n";
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
-    logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule,
-                    text_or_id(device, &FlashDeviceBase::toStr).c_str(), text.c_str(), rule, rule);
+    const std::string description =
+        is_controller_lost_ ? titles_.at(&device) : text_or_id(device, &FlashDeviceBase::toStr);
+    logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, description.c_str(), text.c_str(),
+                    rule, rule);
     logger().printf(terminal, "%s", text.c_str());
     keep(device, outcome);
   } catch (const std::exception&) {
@@ -183,18 +224,6 @@ void FlashTask::report_end(FlashDeviceBase& device, Outcome outcome) {
     worst_.remark("Error occurred while reporting flash end");
     logger().printf(engineering, "%s\n", worst_.text().c_str());
   }
-}
-
-Outcome FlashTask::check_afterwards(FlashDeviceBase& device, const Outcome& outcome) try {
-  const auto problem = checkDevice(device);
-  if (!problem) return outcome;
-  const Outcome end = reconsider(device, outcome, *problem);
-  if (end.code() != outcome.code()) return end;
-  logger().printf(terminal, "%s\n", problem->text().c_str());
-  worst_.remark(problem->text());
-  return end;
-} catch (const std::exception&) {
-  return outcome;
 }
 
 void FlashTask::keep(FlashDeviceBase& device, const Outcome& outcome) {
@@ -244,7 +273,7 @@ void FlashTask::load_image(const FlashDeviceBase& device) {
 
 std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
-  for (const FlashDeviceBase* device : devices_) titles.push_back(text_or_id(*device, &FlashDeviceBase::title));
+  for (const FlashDeviceBase* device : devices_) titles.push_back(titles_.at(device));
   return "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code()) + "\n  " +
          String::replaceAll(trimmed(worst_.text()), "\n", "\n  ") + "\n";
 }

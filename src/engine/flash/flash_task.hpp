@@ -43,12 +43,14 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
+  /// Whether the device's controller is free for it: not at work on firmware that the device was given before.
+  virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
   virtual Outcome withdraw(hal::FlashDeviceBase&, Outcome refusal) { return refusal; }
-  /// How the flash ends of a device that isn't well afterwards: as it did, unless its new firmware waits for a reboot
-  /// and can be taken back.
-  virtual Outcome reconsider(hal::FlashDeviceBase&, Outcome outcome, const Outcome& /*problem*/) { return outcome; }
+  /// Whether its controller holds the new firmware for it until the next boot. Otherwise the device has taken it, and
+  /// may be away for a while.
+  virtual bool waits_for_boot(const hal::FlashDeviceBase&) const { return false; }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -71,9 +73,14 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   RunContext& context() const { return *run_; }
   ComponentLogger& logger() const { return run_->logger; }
+  /// Whether the controller let its two minutes pass without an answer.
+  bool is_controller_lost() const { return is_controller_lost_; }
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
+  /// The last look before the flash: whether the device is there, well, still the one that was chosen, and still to be
+  /// flashed. No answer that got lost decides that.
+  OutcomeOr<MayBeFlashed> look(hal::FlashDeviceBase& device);
   /// Reads the device afresh, and tells whether it and all that it works with are there and well.
   OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   OutcomeOr<MayBeFlashed> check_status(const hal::FlashDeviceBase& device, const std::string& title) const;
@@ -81,8 +88,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
   OutcomeOr<MayBeFlashed> check_relatives(const hal::FlashDeviceBase& device) const;
   OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
-  void report_end(hal::FlashDeviceBase& device, Outcome outcome);
-  Outcome check_afterwards(hal::FlashDeviceBase& device, const Outcome& outcome);
+  void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
+  /// Says what is wrong with the device after its flash, which changes nothing.
+  void look_afterwards(hal::FlashDeviceBase& device, const Outcome& outcome);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 
@@ -90,6 +98,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const std::shared_ptr<hal::FlashDeviceBase> tree_;  ///< keeps the devices
   const Devices devices_;
   std::map<const hal::FlashDeviceBase*, Identity> chosen_;  ///< as whom each device was chosen
+  std::map<const hal::FlashDeviceBase*, std::string> titles_;
+  bool is_controller_lost_ = false;
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

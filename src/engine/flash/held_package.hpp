@@ -1,7 +1,6 @@
 // The DDFF package that a KestroArray controller holds for one of its drives, and installs at once or at the next boot.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -16,32 +15,28 @@ class HeldPackage {
  public:
   explicit HeldPackage(const hal::FlashDevice::Disk& drive) : drive_(drive) {}
 
+  /// What the controller tells of it.
   struct Answer {
-    bool is_whole_package = false;  ///< some controllers answer so, and tell no status then
-    bool is_complete = false;       ///< it names the version, too
-    std::uint32_t status = DDFF::STATUS::DDFF_UNKNOWN;
-    std::string version;
+    /// Nothing from a controller that doesn't know the question. It holds only what this run gave it.
+    std::optional<std::uint32_t> status = {};
+    std::optional<std::string> version = {};
 
-    /// Whether the controller will install the package, as far as it tells.
-    bool is_waiting() const;
-    /// The same, or has done it.
-    bool is_accepted() const;
-    /// Whether it tells that there is none, or that it won't install it.
-    bool is_none() const;
-    bool is_running() const { return status == DDFF::STATUS::DDFF_RUNNING; }
+    bool is(std::uint32_t states) const { return status && *status & states; }
+    /// Whether nothing is left for the controller to do.
+    bool is_over() const {
+      using namespace DDFF::STATUS;
+      return status && (*status == DDFF_UNKNOWN || is(DDFF_SUCCESS | DDFF_ERROR | DDFF_CANCELLED));
+    }
   };
 
-  /// What the controller tells when it is done with what `busy` stands for, or the time is over. Nothing when it
-  /// leaves the question open to the end: it may be at work still.
-  std::optional<Answer> ask(std::uint32_t busy = DDFF::STATUS::DDFF_LOADING,
-                            std::chrono::seconds patience = std::chrono::seconds(4)) const;
+  /// One question. Nothing when nobody answers.
+  std::optional<Answer> ask() const;
   bool set_status(std::uint32_t status) const;
 
-  /// Has the controller drop the package, and tells whether it confirms that, or holds none. One that is installing it
-  /// isn't disturbed: the drive would be left with half an image.
-  bool cancel() const;
-  /// The same where there may be none.
-  bool cancel_if_waiting() const;
+  /// Has the controller drop it, and tells whether nothing will be installed. A controller that is installing it isn't
+  /// disturbed: the drive would be left with half an image. What this run gave it is taken back also when the
+  /// controller doesn't tell of it.
+  bool take_back(bool is_ours) const;
   /// Has a controller in RAID mode look at its packages again.
   void refresh() const;
 

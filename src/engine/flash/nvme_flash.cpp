@@ -1,5 +1,6 @@
 // How DiskFlashTask flashes an NVMe drive that hangs on no controller.
 #include "engine/flash/disk_flash_task.hpp"
+#include "engine/runtime/ask_until.hpp"
 
 namespace KestroComponent {
 
@@ -11,6 +12,15 @@ namespace {
 /// Also when the drive says that it failed, because it only wants to be reset.
 bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wants_reset; }
 
+/// It has its time for that.
+bool comes_back(const Disk& disk) {
+  const auto answers = [&] {
+    disk.getInterface()->refresh(disk.getID());
+    return static_cast<bool>(disk.isOk());
+  };
+  return ask_until(to_be_back, answers, [](bool is_back) { return is_back; });
+}
+
 }  // namespace
 
 hal::ImageSent DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
@@ -20,12 +30,14 @@ hal::ImageSent DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) c
   logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
   const auto first = hardware.NVME_WriteBuffer(id, image);
   if (!first) return {};
-  if (first->succeeded && hardware.NVME_ActivateWithoutReset(id)) {
+  // One that doesn't answer then is changing over.
+  if (first->succeeded && hardware.NVME_ActivateWithoutReset(id).value_or(true)) {
     logger().printf(engineering,
                     "Deffered update is successful\nReboot the machine to activate the firmware\n"
                     "Immediate update is successful\n");
     return {.all = true};
   }
+  if (!is_taken(*first) && !first->refused && !comes_back(disk)) return {.all_but_last = first->all_but_last};
   logger().printf(engineering,
                   "Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
   const auto second = hardware.NVME_WriteBuffer(id, image).value_or(hal::NvmeImageSent());

@@ -1,6 +1,7 @@
 // What one run of a package consists of.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +29,8 @@ struct RunContext {
   SystemInterface system;
   CommonTime start = CommonTime();
   PausedControllers paused_controllers = {};
+  /// Whether a controller was waited for that was still installing firmware on a drive. A run does so once.
+  std::atomic<bool> has_waited_for_drive = false;
   std::optional<LastWords> last_words;      ///< until the first flash
   std::optional<StopSignals> stop_signals;  ///< from then on to the end of the run
 };

@@ -41,6 +41,8 @@ struct Flashed {
 /// Whether a device took an image.
 struct ImageSent {
   bool all = false;
+  /// It said plainly that it doesn't take it. Otherwise nobody knows what it did with the command that failed.
+  bool refused = false;
   /// It took everything but the last command, and may have carried out that one, too.
   bool all_but_last = false;
   /// The same, and by that command the new firmware runs at once. A drive that changes over may not answer it: only the
@@ -54,6 +56,7 @@ struct ImageSent {
 struct NvmeImageSent {
   bool succeeded = false;
   bool wants_reset = false;  ///< it names the reset by which it takes over the image, maybe with a failure
+  bool refused = false;      ///< otherwise one that failed left a command without an answer
   bool all_but_last = false;
   std::string failure;  ///< for the log: whoever sent the image knows whether it matters
 };
@@ -68,6 +71,10 @@ class DeviceCommands {
   /// Whether the device didn't answer one of the questions below, though it was asked again. That it doesn't know one
   /// is an answer.
   virtual bool leaves_questions_open(const std::string& /*id*/) { return false; }
+
+  /// What a device says when it is asked once, by TEST UNIT READY.
+  enum class Readiness { silent, becoming_ready, has_news, ready };
+  virtual Readiness SCSI_TestUnitReady(const std::string& id) = 0;
 
   virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes
   virtual std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t size) = 0;
@@ -89,8 +96,9 @@ class DeviceCommands {
 
   /// The drive is to run the image after a reset. Nothing when it can't be sent any.
   virtual std::optional<NvmeImageSent> NVME_WriteBuffer(const std::string& id, ConstBytes image) = 0;
-  /// Has the drive run the image that it was sent before. Many can't, so a failure isn't logged.
-  virtual bool NVME_ActivateWithoutReset(const std::string& id) = 0;
+  /// Has the drive run the image that it was sent before. Many can't, so a failure isn't logged. Nothing when the drive
+  /// doesn't answer: it may be changing over.
+  virtual std::optional<bool> NVME_ActivateWithoutReset(const std::string& id) = 0;
   /// Whether the drive can take new firmware without a reset.
   virtual bool NVME_NDU_Check(const std::string& id) = 0;
 

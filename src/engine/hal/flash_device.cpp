@@ -1,7 +1,6 @@
 #include "engine/hal/flash_device.hpp"
 
 #include <array>
-#include <chrono>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -11,10 +10,10 @@
 #include "base/text.hpp"
 #include "engine/hal/ata_revision.hpp"
 #include "engine/hal/system_interface.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/lab_data.hpp"
 #include "engine/runtime/version.hpp"
-#include "host/host.hpp"
 
 namespace hal {
 
@@ -215,24 +214,22 @@ std::vector<Disk::_WriteBufferModeDesc> Disk::deferred_descs(const std::vector<s
   return descs;
 }
 
-bool Disk::isNDUStatusOk(const std::string& version) const {
+std::optional<bool> Disk::isNDUStatusOk(const std::string& version) const {
   if (trimmed(version).empty()) return false;
   const ProtocolType drive = protocol();
-  const int attempts = SystemInterface::isOnline() ? MAX_ONLINE_NDU_CONF_INQUIRIES : MAX_OFFLINE_NDU_CONF_INQUIRIES;
-  for (int attempt = 0; attempt < attempts; ++attempt) {
-    if (attempt > 0) host::machine().sleep(std::chrono::seconds(1));
-    if (runs(version, drive)) return true;
-  }
-  return false;
+  const int most = SystemInterface::isOnline() ? MAX_ONLINE_NDU_CONF_INQUIRIES : MAX_OFFLINE_NDU_CONF_INQUIRIES;
+  return ask_until(
+      to_be_back, [&] { return runs(version, drive); },
+      [&, answers = 0](const std::optional<bool>& is_run) mutable { return is_run && (*is_run || ++answers == most); });
 }
 
-bool Disk::runs(const std::string& version, ProtocolType drive) const {
+std::optional<bool> Disk::runs(const std::string& version, ProtocolType drive) const {
   if (drive == ProtocolSATA) {
     const auto answer = commands().ATA_IdentifyDevice(getID());
-    return answer && is_revision(ata_revision(*answer), version);
+    return answer ? std::optional(is_revision(ata_revision(*answer), version)) : std::nullopt;
   }
   const auto answer = commands().SCSI_Inquiry(getID());
-  if (!answer) return false;
+  if (!answer) return std::nullopt;
   const auto inquiry = record_at<payload::SCSI_STANDARD_INQUIRY_DATA>(*answer);
   const std::string expected = drive == ProtocolNVMe ? last_four(version) : version;
   return field_text(inquiry.sProductRevisionLevel) == expected.substr(0, 4);

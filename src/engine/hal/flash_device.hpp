@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -101,9 +102,9 @@ class Disk : public FlashDeviceBase {
   std::vector<_WriteBufferModeDesc> getWriteBufferModeDescs(FlashType type) const;
   std::vector<_WriteBufferModeDesc> getWriteBufferModeDescs() const { return getWriteBufferModeDescs(getFlashType()); }
 
-  /// Whether the drive runs this version. It asks again each second for a while, since a drive takes its time to
-  /// change over.
-  bool isNDUStatusOk(const std::string& version) const;
+  /// Whether the drive runs this version. It is asked again each second for a while, since it takes its time to change
+  /// over, and longer as long as it doesn't answer. Nothing when it never does.
+  std::optional<bool> isNDUStatusOk(const std::string& version) const;
 
   using FlashDeviceBase::toStr;
   /// The type with the way that firmware takes: "NDU Direct". Empty when the drive doesn't support it.
@@ -117,7 +118,8 @@ class Disk : public FlashDeviceBase {
   std::vector<_WriteBufferModeDesc> immediate_descs(const std::vector<std::uint8_t>& modes, ProtocolType drive,
                                                     bool by_controller) const;
   std::vector<_WriteBufferModeDesc> deferred_descs(const std::vector<std::uint8_t>& modes, ProtocolType drive) const;
-  bool runs(const std::string& version, ProtocolType drive) const;
+  /// Nothing when it doesn't answer.
+  std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 };
 
 }  // namespace FlashDevice

@@ -12,6 +12,7 @@
 #include "engine/installer/tool_error.hpp"
 #include "engine/installer/unseen_devices.hpp"
 #include "engine/megaraid/drives.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -362,12 +363,30 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
               lost, "This package's firmware takes its place"});
 }
 
+bool leaves_questions(const FlashDeviceBase& device) {
+  return is_silent(device) || hidesItsVendor(device) || hides_its_abilities(device);
+}
+
+/// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
+bool answers_after_all(FlashDeviceBase& device) {
+  using enum hal::DeviceCommands::Readiness;
+  if (!dynamic_cast<const Disk*>(&device)) return false;
+  const auto readiness = ask_until(
+      to_be_back, [&] { return device.commands().SCSI_TestUnitReady(device.getID()); },
+      [news = 0, silences = 0](auto told) mutable {
+        return told == ready || (told == has_news && ++news == 8) || (told == silent && ++silences == 2);
+      });
+  if (readiness != ready) return false;
+  device.refresh();
+  return impose_flash_method(device) && !leaves_questions(device);
+}
+
 /// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
-  std::erase_if(targets, [&](const FlashDeviceBase* device) {
-    if (!is_silent(*device) && !hidesItsVendor(*device) && !hides_its_abilities(*device)) return false;
+  std::erase_if(targets, [&](FlashDeviceBase* device) {
+    if (!leaves_questions(*device) || answers_after_all(*device)) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);

@@ -6,6 +6,7 @@
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
 #include "engine/megaraid/drives.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/files.hpp"
 
 namespace megaraid {
@@ -185,12 +186,14 @@ Status Flash::download_when_prepared(const Way& way) {
 Status Flash::DoPDFirmwareDownload(const Way& way) {
   for (std::size_t offset = 0; offset < image_.size(); offset += piece_size) {
     const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
-    may_hold_image_ = may_hold_image_ || offset + piece.size() == image_.size();
     ScsiCommand command{.drive = drive_.device_id,
                         .cdb = way.block(offset, piece.size()),
                         .direction = Direction::to_device,
                         .data = host::outgoing(piece)};
     const Status status = send_logged(way.name, command);
+    const bool is_last = offset + piece.size() == image_.size(),
+               refused = status != done && SenseData::parse(command.sense).is_refusal();
+    may_hold_image_ = may_hold_image_ || (is_last && !refused);
     if (status == done) continue;
     logger_.printf(engineering, "PD FW download failed: 0x%X\n", status);
     return status;
@@ -217,7 +220,8 @@ Status Flash::activate() const {
                       .direction = Direction::from_device,
                       .data = reply,
                       .timeout = 6};
-  const Status status = send_logged("SCSI Inquiry", inquiry);
+  const Status status = ask_until(
+      to_be_back, [&] { return send_logged("SCSI Inquiry", inquiry); }, [](Status told) { return told == done; });
   if (status != done) logger_.printf(terminal, "Scsi status: 0x%X\nSendInquirycommand failed ", inquiry.status);
   return status;
 }
@@ -289,8 +293,13 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
   const bool is_sata = drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
   Status status = flash.FlashPDFirmware(at_once, !is_sata);
   if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);
-  const bool answers = read_identity(*controller, drive) == done;
-  if (status != done) return {false, "", flash.may_hold_image()};
+  if (status != done) {
+    read_identity(*controller, drive);
+    return {false, "", flash.may_hold_image()};
+  }
+  const bool answers = ask_until(
+                           to_be_back, [&] { return read_identity(*controller, drive); },
+                           [](Status told) { return told == done; }) == done;
   return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 

@@ -43,7 +43,7 @@ class [[nodiscard]] Outcome {
 
   /// Adds to the details, which stand in a line below.
   Outcome operator<<(std::string_view detail) && {
-    text_ += std::exchange(has_details_, true) ? "" : "\n\t";
+    text_ += std::exchange(has_details_, true) ? "" : before_details;
     text_ += detail;
     return std::move(*this);
   }
@@ -51,6 +51,11 @@ class [[nodiscard]] Outcome {
   const OutcomeKind* operator->() const { return &kind_; }
   int code() const { return kind_.code; }
   const std::string& text() const { return text_; }
+  /// The details alone, or the outcome's own text where there are none.
+  std::string_view reason() const {
+    const std::size_t details = text_.find(before_details);
+    return std::string_view(text_).substr(details == text_.npos ? 0 : details + before_details.size());
+  }
 
   /// Keeps the worse of both. The first of equals has the word. The worst of several begins as NothingToFlash.
   void add(const Outcome& other) {
@@ -60,6 +65,8 @@ class [[nodiscard]] Outcome {
   void remark(const std::string& line) { text_ += "\n" + line; }
 
  private:
+  static constexpr std::string_view before_details = "\n\t";
+
   OutcomeKind kind_;
   std::string text_;
   bool has_details_ = false;

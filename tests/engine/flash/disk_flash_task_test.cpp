@@ -396,7 +396,7 @@ TEST_F(DiskFlash, NamesTheDriveWhileADriverHangs) {
   add("adapter", {});
   hardware->on_call = [&](const std::string& call) { hardware->hangs |= call.starts_with("SCSI_WriteBuffer"); };
   EXPECT_EQ(flash(ndu), 140);
-  EXPECT_EQ(said.find("[drive]: 140"), 0u) << said;
+  EXPECT_EQ(said.find("[Drive Sdrive (Generic HBA  in Slot )]: 140"), 0u) << said;
   EXPECT_NE(engineering_log().find("Completed flash of device: drive "), std::string::npos) << engineering_log();
 }
 

@@ -76,9 +76,7 @@ TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
   task.run();
   EXPECT_EQ(flashed, "c");
   EXPECT_EQ(task.outcome().code(), 103);
-  EXPECT_EQ(task.outcome().text(),
-            "Cancelled queued flashes, if any\n\tDevice is no longer detected on system.\n"
-            "Cancelled queued flashes, if any\n\tThe device status is no longer OK.");
+  EXPECT_EQ(task.outcome().text(), "Cancelled queued flashes, if any\n\tDevice is no longer detected on system.");
 }
 
 TEST_F(FlashTasks, ReportsADeviceThatCannotBeReportedOn) {

@@ -1,0 +1,25 @@
+// Waits for a device, by one clock: what the questions themselves take counts, too.
+#pragma once
+
+#include <chrono>
+#include <utility>
+
+#include "host/host.hpp"
+
+/// So long a drive may take to be back and well after its flash, and a controller to answer again.
+constexpr std::chrono::seconds to_be_back{120};
+
+/// Puts a question each second until its answer will do, or the time is over. Returns the last answer. It is put twice
+/// at least, since any answer can get lost:
+///
+///   const auto answer = ask_until(to_be_back, [&] { return ask(drive); }, [](const auto& told) { return told; });
+template <class Ask, class Judge>
+auto ask_until(std::chrono::seconds patience, Ask&& ask, Judge&& will_do) {
+  const auto start = host::machine().steady_now();
+  for (bool is_first = true;; is_first = false) {
+    auto answer = ask();
+    if (will_do(std::as_const(answer)) || (!is_first && host::machine().steady_now() - start >= patience))
+      return answer;
+    host::machine().sleep(std::chrono::seconds(1));
+  }
+}
