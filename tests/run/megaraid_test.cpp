@@ -143,6 +143,20 @@ TEST_F(MegaraidPackage, LeavesOutWhatItHasNoImageForAndWhatIsNoDisk) {
   EXPECT_EQ(running(machine, ways[0]), "MR01");
 }
 
+/// Which has the text that drives on other roads have.
+TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
+  const std::pair<const Way&, const char*> drives[] = {
+      {ways[0], "QN      MR900"}, {ways[2], "ATA     MR900"}, {ways[3], "MR900"}};
+  for (const auto& [way, model] : drives)
+    for (const bool is_forbidden : {true, false}) {
+      put_image_for(way);
+      forbid(is_forbidden ? "eq" : "ne", model);
+      const Machine machine{way.host(), way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900" : ""};
+      EXPECT_EQ(run({"--silent"}), is_forbidden ? 3 : 0) << model << output;
+      EXPECT_EQ(running(machine, way), is_forbidden ? "MR01" : "MR02") << model << output;
+    }
+}
+
 /// The run says who doesn't answer, and which flash it doesn't know the end of.
 TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   const auto impatient = [](int count, char** words) {

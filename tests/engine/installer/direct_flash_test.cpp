@@ -106,7 +106,7 @@ TEST_F(DirectFlash, LeavesAloneWhatHasChangedSinceTheChoice) {
       {[](DunmarDrive& drive) { drive.serial_number += " and more"; }, 20},
       {[](DunmarDrive& drive) { drive.serial_number = ""; }, 103},
       {[](DunmarDrive& drive) { drive.serial_number = "b"; }, 103},
-      {[](DunmarDrive& drive) { drive.model = "OTHER"; }, 103},
+      {[](DunmarDrive& drive) { drive.tree_model = "OTHER"; }, 103},
       {[](DunmarDrive& drive) { drive.state = names::ATTR_VALUE_STATE_FAILED; }, 103},
       {[](DunmarDrive& drive) { drive.firmware = "0002"; }, 2},
       {[](DunmarDrive& drive) { drive.firmware = "0003"; }, 3},
