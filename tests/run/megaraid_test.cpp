@@ -136,6 +136,11 @@ TEST_F(MegaraidPackage, LeavesOutWhatItHasNoImageForAndWhatIsNoDisk) {
   const Machine machine{ways[0].host()};
   EXPECT_EQ(run({"--silent"}), 3) << output;
   EXPECT_NE(output.find("names no firmware image"), std::string::npos) << output;
+  {
+    const Machine mixed{ways[0].host(), "host-bus-adapter\nsas-drive model=MR900 firmware=MR02"};
+    EXPECT_EQ(run({"--silent"}), 2) << output;
+    EXPECT_NE(output.find("1 device(s) left out: The package's description names no"), std::string::npos) << output;
+  }
 
   std::filesystem::rename(folder / "hidden", folder / "megaraid-drive.bin");
   machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.inquiry.peripheral = 5; };

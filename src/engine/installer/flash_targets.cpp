@@ -57,6 +57,7 @@ struct LeftOut {
   std::string rule;
   int outputs = logs;
   std::vector<std::string> titles = {};
+  std::size_t outdated = 0;  ///< how many of them run other firmware than the package's, where that is counted
 
   void add(InstallerState& state, const std::string& id, const std::string& title, const std::string& fault = "") {
     titles.push_back(title + (fault.empty() ? "" : "\n   " + fault));
@@ -145,13 +146,14 @@ void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, const Flas
                   const FlashDevices& unhealthy, Refusals& refusals) {
   RunContext& run = *state.run;
   const bool has_image = !image_for_drives(run).empty();
-  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice);
+  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice), rewrite = RewriteFilter(run);
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
     LeftOut* const reason = !has_image                                                  ? &refusals.without_image
                             : has_twin(restricted, drive) || !keeps(restriction, drive) ? &refusals.restricted
                             : has_twin(unhealthy, drive)                                ? &refusals.unhealthy
                                                                                         : nullptr;
     if (reason) reason->add(state, drive.getXmlDeviceID(), drive.title());
+    refusals.without_image.outdated += reason == &refusals.without_image && keeps(rewrite, drive);
     return reason;
   });
 }
@@ -219,10 +221,12 @@ void filterFlashCandidates(InstallerState& state) {
   take(state.dunmar);
   take(state.pellox);
   const DeviceFilter rewrite = RewriteFilter(run);
-  const auto left_behind = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
+  refusals.unhealthy.outdated = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
     return !state.silentDevices.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
   });
-  if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
+  for (const LeftOut* devices : {&refusals.unhealthy, &refusals.without_image})
+    if (devices->outdated != 0)
+      state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices->outdated, devices->rule);
 
   report_unsupported(state, support);
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
