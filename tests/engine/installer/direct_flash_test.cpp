@@ -79,7 +79,7 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
     int status;
     const char* message;
   } cases[] = {
-      {sick, 103, "Usually this is because an Array/LUN has become degraded."},
+      {sick, 103, "Status: FAILED\nUsually this is because an Array/LUN has become degraded."},
       {drive("fails"), 107, "Device flashing failed to "},
       {drive("throws"), 140, "No answer"},
   };
