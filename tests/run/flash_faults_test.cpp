@@ -266,12 +266,14 @@ TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
 
 /// What a flash depends on is asked again.
 TEST_F(DrivePackage, FlashesTheSameWhicheverAnswerOfTheSearchIsLostOnce) {
-  for (const std::string host : {"host-bus-adapter\nsas-drive blocks=4096", "controller\nsas-drive"}) {
+  const std::pair<const char*, std::uint8_t> hosts[] = {{"host-bus-adapter\nsas-drive blocks=4096", 0},
+                                                        {"controller\nsas-drive", told::activation},
+                                                        {"controller\nsas-drive", told::encryption},
+                                                        {"controller\nsas-drive", told::managed_drives}};
+  for (const auto& [host, reason] : hosts) {
     const auto run_without = [&](const Passage* lost, const char* option, std::vector<Passage>* asked = nullptr) {
       const Machine machine{host};
-      if (host.starts_with("controller"))
-        for (const std::uint8_t question : {told::activation, told::encryption, told::managed_drives})
-          give_reason_for(question, machine->device<simulator::KestroArray>("controller"));
+      if (reason != 0) give_reason_for(reason, machine->device<simulator::KestroArray>("controller"));
       if (lost) machine->traffic.disturb(Fault::failed, [=](const Passage& each) { return are_alike(each, *lost); });
       const int status = run({option});
       if (asked) *asked = machine->traffic.log();
