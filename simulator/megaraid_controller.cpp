@@ -94,12 +94,18 @@ std::optional<Answer> MegaraidController::carry_out(Megaraid_Frame& frame, const
     answer = its_drive && is_nvme(*its_drive) ? traffic.pass(*its_drive, command) : refusal(no_such_drive);
   } else {
     command.block = std::span(frame.rest).subspan(offsetof(Megaraid_ScsiPart, cdb), frame.cdbLength);
-    answer = pass(frame.drive, command, traffic);
+    const bool is_logical = frame.kind == Megaraid_Frame::logical_scsi;  // of which it has none
+    answer = is_logical ? refusal(no_such_drive) : pass(frame.drive, command, traffic);
   }
   if (answer && answer->command_status == finds_none) answer = refusal(no_such_drive);
   if (!answer || answer->command_status == try_again || answer->command_status == out_of_time) return answer;
 
   frame.status = answer->status == good && answer->nvme_status != 0 ? drive_refused : answer->status;
+  if (is_nvme_command) {
+    constexpr std::size_t its_status = offsetof(Megaraid_NvmeCommand, completion) + 14;
+    const le16 status = static_cast<std::uint16_t>(answer->nvme_status << 1);
+    std::ranges::copy(bytes_of(status), buffers[0].begin() + its_status);
+  }
   if (frame.kind == Megaraid_Frame::scsi && answer->status == check_condition) {
     frame.status = drive_refused;
     frame.scsiStatus = answer->status;

@@ -86,3 +86,4 @@ if [ ! -e "$old" ] && ! download > "$host/output" 2>&1; then
 fi
 for file in "$host"/lib/*; do cp "$old/lib/x86_64-linux-gnu/${file##*/}" "$file"; done
 run_all
+echo "All is well: the package runs with this system's C library, and with that of Debian 11."

@@ -57,7 +57,7 @@ static_assert(sizeof(Megaraid_DriverAbilities) == 8);
 
 /// A command as the firmware takes it. Which buffers it has stands in a list, behind what the kind of command needs.
 struct Megaraid_Frame {
-  enum Kind : std::uint8_t { scsi = 4, direct = 5, nvme = 9 };
+  enum Kind : std::uint8_t { logical_scsi = 3, scsi = 4, direct = 5, nvme = 9 };
   enum Flags : std::uint16_t { to_device = 0x08, from_device = 0x10 };
   static constexpr std::uint8_t unfinished = 0xFF;
 

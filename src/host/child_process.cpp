@@ -48,6 +48,8 @@ class Output {
 /// Starts the program, which writes to the one file, and keeps the other open if there is one. Returns 0, or the error
 /// number.
 int start(const std::vector<std::string>& words, const File& output, const File* kept, pid_t& child) {
+  // An old C library starts also what isn't there, and has it end with 127.
+  if (words[0].find('/') != std::string::npos && ::access(words[0].c_str(), X_OK) != 0) return errno;
   std::vector<char*> arguments;
   for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
   arguments.push_back(nullptr);

@@ -22,6 +22,17 @@ std::string path_of(const std::string& name) { return name.starts_with('/') ? na
 /// Null, with the reason in errno, when there is none.
 Semaphore find(const std::string& name) { return Semaphore(::sem_open(path_of(name).c_str(), 0)); }
 
+/// The same for one that is made when there is none.
+Semaphore signal_of(const std::string& name) { return Semaphore(::sem_open(path_of(name).c_str(), O_CREAT, 0644, 0)); }
+
+int wait_for(sem_t* semaphore) {
+  while (::sem_wait(semaphore) != 0)
+    if (errno != EINTR) return errno;
+  return 0;
+}
+
+int result(int returned) { return returned == 0 ? 0 : errno; }
+
 }  // namespace
 
 bool take_lock(const std::string& name) {
@@ -38,10 +49,23 @@ int await_lock(const std::string& name) {
   const Semaphore lock = find(name);
   if (!lock) return errno == ENOENT ? 0 : errno;
   return watched(name, {}, [&] {
-    while (::sem_wait(lock.get()) != 0)
-      if (errno != EINTR) return errno;
+    if (const int error = wait_for(lock.get())) return error;
     return ::sem_post(lock.get());  // for the next who waits
   });
 }
+
+int send_signal(const std::string& name) {
+  const Semaphore signal = signal_of(name);
+  return signal ? result(::sem_post(signal.get())) : errno;
+}
+
+int await_signal(const std::string& name) {
+  const Semaphore signal = signal_of(name);
+  if (!signal) return errno;
+  while (::sem_trywait(signal.get()) == 0) continue;
+  return watched(name, {}, [&] { return wait_for(signal.get()); });
+}
+
+int forget_signal(const std::string& name) { return result(::sem_unlink(path_of(name).c_str())); }
 
 }  // namespace host

@@ -32,7 +32,7 @@ asm(R"(
   .pushsection .text
   moved pthread_create, pthread_join, pthread_detach, pthread_once, pthread_mutex_trylock, pthread_sigmask
   moved pthread_key_create, __pthread_key_create, pthread_key_delete, pthread_getspecific, pthread_setspecific
-  moved sem_open, sem_close, sem_unlink, sem_post, sem_wait
+  moved sem_open, sem_close, sem_unlink, sem_post, sem_wait, sem_trywait
   moved dlopen, dlsym, dlclose, dlerror
   .popsection
 )");

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <spawn.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -143,6 +144,15 @@ TEST(EsxiHost, SeesMemoryFromAnyAddressOn) {
   std::ofstream(file) << std::string(10000, '-') << "table" << std::string(10000, '-');
   EXPECT_EQ(host::File(file, O_RDONLY).mapped(10000, 5), "table");
   EXPECT_EQ(host::File(folder / "none", O_RDONLY).mapped(10000, 5), std::nullopt);
+}
+
+/// As an old C library has it, for all children of these tests: what isn't there is started too, and ends with 127.
+extern "C" int posix_spawnp(pid_t* child, const char* program, const posix_spawn_file_actions_t* files,
+                            const posix_spawnattr_t* attributes, char* const words[], char* const environment[]) {
+  static const auto spawn = reinterpret_cast<decltype(&posix_spawnp)>(dlsym(RTLD_NEXT, "posix_spawnp"));
+  if (spawn(child, program, files, attributes, words, environment) == 0) return 0;
+  const char* const failing[] = {"sh", "-c", "exit 127", nullptr};
+  return spawn(child, "sh", files, attributes, const_cast<char**>(failing), environment);
 }
 
 using End = host::ChildResult::End;

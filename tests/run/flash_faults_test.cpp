@@ -264,6 +264,32 @@ TEST_P(Gates, StayShutWhileTheControllerDoesNotTell) {
     }
 }
 
+/// What a flash depends on is asked again.
+TEST_F(DrivePackage, FlashesTheSameWhicheverAnswerOfTheSearchIsLostOnce) {
+  const std::pair<const char*, std::uint8_t> hosts[] = {{"host-bus-adapter\nsas-drive blocks=4096", 0},
+                                                        {"controller\nsas-drive", told::activation},
+                                                        {"controller\nsas-drive", told::encryption},
+                                                        {"controller\nsas-drive", told::managed_drives}};
+  for (const auto& [host, reason] : hosts) {
+    const auto run_without = [&](const Passage* lost, const char* option, std::vector<Passage>* asked = nullptr) {
+      const Machine machine{host};
+      if (reason != 0) give_reason_for(reason, machine->device<simulator::KestroArray>("controller"));
+      if (lost) machine->traffic.disturb(Fault::failed, [=](const Passage& each) { return are_alike(each, *lost); });
+      const int status = run({option});
+      if (asked) *asked = machine->traffic.log();
+      return status;
+    };
+    std::vector<Passage> asked, distinct;
+    EXPECT_EQ(run_without(nullptr, "--inventory", &asked), 3) << output;
+    for (const Passage& question : asked)
+      if (!has_like(distinct, question)) distinct.push_back(question);
+    const int healthy = run_without(nullptr, "--silent");
+    EXPECT_LT(healthy, 2) << output;
+    for (const Passage& question : distinct)
+      EXPECT_EQ(run_without(&question, "--silent"), healthy) << question << output;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Way, Gates, testing::Values(ways[0], ways[2], ways[3], ways[6], ways[10], ways[13]));
 
 INSTANTIATE_TEST_SUITE_P(Way, FlashFaults,

@@ -76,6 +76,14 @@ TEST_F(MarvellPackage, SaysWhyItsToolCannotBeRun) {
   EXPECT_NE(output.find("mnv_cli: It can't be run: No such file or directory\n"), std::string::npos) << output;
 }
 
+TEST_F(MarvellPackage, HeedsATaskFileThatNamesAModel) {
+  for (const auto& [comparison, status] : {std::pair("eq", 3), {"ne", 1}}) {
+    const Machine machine{"marvell-drive"};
+    forbid(comparison, "BOOT480");
+    EXPECT_EQ(run({"--silent"}), status) << output;
+  }
+}
+
 TEST_F(MarvellPackage, LeavesAFlashAloneThatTakesTooLong) {
   const Machine machine{"marvell-drive", "marvell-drive"};
   machine->traffic.disturb(Fault::timed_out, tool_call("flash -o pd -i 1 -f"));

@@ -136,11 +136,30 @@ TEST_F(MegaraidPackage, LeavesOutWhatItHasNoImageForAndWhatIsNoDisk) {
   const Machine machine{ways[0].host()};
   EXPECT_EQ(run({"--silent"}), 3) << output;
   EXPECT_NE(output.find("names no firmware image"), std::string::npos) << output;
+  {
+    const Machine mixed{ways[0].host(), "host-bus-adapter\nsas-drive model=MR900 firmware=MR02"};
+    EXPECT_EQ(run({"--silent"}), 2) << output;
+    EXPECT_NE(output.find("1 device(s) left out: The package's description names no"), std::string::npos) << output;
+  }
 
   std::filesystem::rename(folder / "hidden", folder / "megaraid-drive.bin");
   machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.inquiry.peripheral = 5; };
   EXPECT_EQ(run({"--silent"}), 3) << output;
   EXPECT_EQ(running(machine, ways[0]), "MR01");
+}
+
+/// Which has the text that drives on other roads have.
+TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
+  const std::pair<const Way&, const char*> drives[] = {
+      {ways[0], "QN      MR900"}, {ways[2], "ATA     MR900"}, {ways[3], "MR900"}};
+  for (const auto& [way, model] : drives)
+    for (const bool is_forbidden : {true, false}) {
+      put_image_for(way);
+      forbid(is_forbidden ? "eq" : "ne", model);
+      const Machine machine{way.host(), way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900" : ""};
+      EXPECT_EQ(run({"--silent"}), is_forbidden ? 3 : 0) << model << output;
+      EXPECT_EQ(running(machine, way), is_forbidden ? "MR01" : "MR02") << model << output;
+    }
 }
 
 /// The run says who doesn't answer, and which flash it doesn't know the end of.

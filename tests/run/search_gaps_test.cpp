@@ -183,6 +183,40 @@ TEST_F(SasPackage, AlarmsNobodyForWhatDevicesDoNotKnow) {
   }
 }
 
+/// A controller refuses the question for a number that nothing has, and each does so in its own way.
+TEST_F(SasPackage, MissesNothingBehindARefusedNumberWhereAllAreFound) {
+  using simulator::Answer;
+  const Answer refused_by_driver{.data = simulator::Bytes(8192), .command_status = 4};
+  const struct {
+    Answer answer;
+    bool is_gap;
+    int status;
+  } refusals[] = {{Answer::refusal(simulator::invalid_field), true, 2},
+                  {Answer::refusal(simulator::invalid_data), true, 2},
+                  {refused_by_driver, true, 2},
+                  {Answer::refusal(simulator::hardware_error), true, 7},
+                  {Answer::refusal(simulator::invalid_data), false, 7},
+                  {refused_by_driver, false, 7}};
+  for (const std::uint8_t question : std::initializer_list<std::uint8_t>{told::drive_configuration, 0x65})
+    for (const auto& [answer, is_gap, status] : refusals) {
+      const Machine machine{"controller\nenclosure\nenclosure\nsas-drive firmware=SA02\nsas-drive firmware=SA02",
+                            "logical-drive drives=1\nlogical-drive drives=2"};
+      if (is_gap) {
+        told::identity(machine->device<simulator::KestroArray>("controller")).bEnclosureCount = 0xFF;  // one less
+        auto& drive = machine->device<simulator::LogicalDrive>("logical-drive");
+        auto deleted = drive.configuration();
+        deleted.wAssignedDrives = 0;
+        drive.configure(deleted);
+      }
+      machine->traffic.answer(
+          [=](const Passage& passage) {
+            return simulator::bmic(question)(passage) && passage.block.at(1) == 0 && passage.block.at(5) == 0;
+          },
+          answer);
+      EXPECT_EQ(run({"--silent"}), status) << int{question} << output;
+    }
+}
+
 TEST_F(SasPackage, CountsWhatItMissedOnlyWhereItChoseByItself) {
   const std::string file = folder / "devices.xml";
   const Machine machine{"controller\nsas-drive firmware=SA02\ncontroller\nsas-drive firmware=SA02"};

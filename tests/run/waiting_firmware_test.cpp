@@ -47,6 +47,28 @@ TEST_F(WaitingFirmware, IsNamedWhenItIsLost) {
   }
 }
 
+struct WaitingControllerFirmware : DrivePackage {
+  WaitingControllerFirmware() : DrivePackage("controller") {}
+};
+
+TEST_F(WaitingControllerFirmware, IsNamedLikeThatOfDrives) {
+  const struct {
+    const char *versions, *named;
+    int status;
+  } cases[] = {
+      {"firmware=5.00 pending=6.10", "1 device(s) lose newer firmware", 1},
+      {"firmware=5.00 pending=5.10", "", 1},
+      {"firmware=5.20 pending=6.10", "1 device(s) will run other firmware", 2},
+      {"firmware=5.20", "", 2},
+  };
+  for (const auto& [versions, named, status] : cases) {
+    const Machine machine{std::string("controller ") + versions};
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(output.find("The following ") != std::string::npos, *named != 0) << output;
+    EXPECT_NE(output.find(named), std::string::npos) << output;
+  }
+}
+
 /// An array does without one drive at a time.
 TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
   const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",

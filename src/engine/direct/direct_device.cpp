@@ -7,9 +7,9 @@ std::string DirectDevice::Record::getAttribute(const std::string&, std::string_v
       {names::ATTR_NAME_SERIAL_NUMBER, drive_.serial_number},
       {names::ATTR_NAME_INTERFACE, drive_.interface()},
       {names::PhysicalDriveAttrVendor, names::PhysicalDriveAttrVendorValueQN},
+      {names::ATTR_NAME_DRIVE_MODEL, drive_.tree_model},
   };
   for (const auto& [attribute, value] : told)
     if (name == attribute) return std::string(value);
-  if (name == names::ATTR_NAME_DRIVE_MODEL) return drive_.vendor + " " + drive_.model;
   throw UntoldException() << " its " << name;
 }

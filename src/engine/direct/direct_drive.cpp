@@ -75,7 +75,7 @@ PelloxDrive::PelloxDrive(std::string_view text, std::string_view slots)
       assigned(findValue(text, "Assigned:")),
       critical_warning(findValue(text, "SMART Critical Warning:")),
       slot_count(std::to_string(leading_number<unsigned>(findValue(slots, "Slot count:")))) {
-  model = findValue(text, "Model:");
+  model = tree_model = findValue(text, "Model:");
   serial_number = findValue(text, "Serial:");
   firmware = findValue(text, "Firmware version:");
   const std::string active = findValue(slots, "Active Slot:");  // "1, next: 2"

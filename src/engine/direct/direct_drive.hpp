@@ -12,8 +12,8 @@
 #include "base/attribute_names.hpp"
 
 struct DirectDrive {
-  std::string vendor = "NVMe";  ///< as it stands in front of the model where the tree knows the drive
   std::string model;
+  std::string tree_model;  ///< as the tree of devices has the model of such a drive, which TASK.xml may name
   std::string serial_number;
   std::string firmware;            ///< what the drive runs
   std::string component_firmware;  ///< what the package has for it

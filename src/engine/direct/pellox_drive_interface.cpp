@@ -84,19 +84,20 @@ std::vector<PelloxDrive> PelloxDriveInterface::CreatePelloxDeviceTree() {
 }
 
 bool PelloxDriveInterface::isPelloxFound() {
+  std::error_code error;
   for (const std::string& place : places_) {
     if (place == in_current_folder && !is_own(place)) {  // a run may be called from anywhere
       if (exists(place))
-        logger_.printf(all_but_errors,
-                       "%s wasn't run: it or its folder can be changed by others than root. Put it beside the "
-                       "package's description\n",
-                       std::filesystem::absolute(place).lexically_normal().c_str());
+        logger_.printf(all_but_errors, "%s wasn't run: %s. Put it beside the package's description\n",
+                       std::filesystem::absolute(place).lexically_normal().c_str(),
+                       std::filesystem::is_symlink(place, error)
+                           ? "it is a link, and may lead anywhere"
+                           : "it or its folder can be changed by others than root");
       continue;
     }
     tool_ = place;
     const ChildResult result = call({"adapter", "--list"}, query_limit, host::AtLimit::killed);
     // A tool that is there and isn't found lacks the program that it is written for.
-    std::error_code error;
     if (result.end == End::not_started && result.number == ENOENT && !std::filesystem::exists(place, error)) continue;
     std::string answer = answer_in(result);
     if (answer.find("NVMe Controller") == answer.npos) answer = ask({"adapter", "--list"}, "NVMe Controller");

@@ -1,4 +1,4 @@
-// What a package could flash here, for the update manager and for people. Nothing is flashed.
+// The discovery file: what a package could flash here, for the update manager. Nothing is flashed.
 #pragma once
 
 #include <string>
@@ -7,10 +7,7 @@
 
 namespace KestroComponent {
 
-/// Writes the discovery file. An empty path: into the package's directory, under the component's name.
+/// An empty path: into the package's directory, under the component's name.
 void generateDiscoveryFile(const InstallerState& state, std::string path);
-
-/// Prints all devices, and which of them the package has firmware for.
-void displayInventoryData(const InstallerState& state);
 
 }  // namespace KestroComponent

@@ -58,6 +58,7 @@ struct LeftOut {
   std::string rule;
   int outputs = logs;
   std::vector<std::string> titles = {};
+  std::size_t outdated = 0;  ///< how many of them run other firmware than the package's, where that is counted
 
   void add(InstallerState& state, const std::string& id, const std::string& title, const std::string& fault = "") {
     titles.push_back(title + (fault.empty() ? "" : "\n   " + fault));
@@ -146,13 +147,14 @@ void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, const Flas
                   const FlashDevices& unhealthy, Refusals& refusals) {
   RunContext& run = *state.run;
   const bool has_image = !image_for_drives(run).empty();
-  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice);
+  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice), rewrite = RewriteFilter(run);
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
     LeftOut* const reason = !has_image                                                  ? &refusals.without_image
                             : has_twin(restricted, drive) || !keeps(restriction, drive) ? &refusals.restricted
                             : has_twin(unhealthy, drive)                                ? &refusals.unhealthy
                                                                                         : nullptr;
     if (reason) reason->add(state, drive.getXmlDeviceID(), drive.title());
+    refusals.without_image.outdated += reason == &refusals.without_image && keeps(rewrite, drive);
     return reason;
   });
 }
@@ -220,10 +222,12 @@ void filterFlashCandidates(InstallerState& state) {
   take(state.dunmar);
   take(state.pellox);
   const DeviceFilter rewrite = RewriteFilter(run);
-  const auto left_behind = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
+  refusals.unhealthy.outdated = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
     return !state.silentDevices.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
   });
-  if (left_behind != 0) state.left_behind = left_out_line(left_behind, status.rule);
+  for (const LeftOut* devices : {&refusals.unhealthy, &refusals.without_image})
+    if (devices->outdated != 0)
+      state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices->outdated, devices->rule);
 
   report_unsupported(state, support);
   if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
@@ -334,12 +338,18 @@ void log_summary(const InstallerState& state) {
                     image_version.c_str(), static_cast<int>(getInstallState(state)));
 }
 
-/// What its controller installs on the drive at the next boot, if that isn't what it runs. Empty for other devices.
+std::strong_ordering compare(const FlashDeviceBase& device, const std::string& one, const std::string& other) {
+  return dynamic_cast<const Disk*>(&device) ? last_four(one) <=> last_four(other) : compare_versions(one, other);
+}
+
+/// What a drive or a controller runs from the next boot on, if that isn't what it runs now. Empty for other devices.
 std::string waiting_firmware(const FlashDeviceBase& device) {
-  const auto* const drive = dynamic_cast<const Disk*>(&device);
-  const std::string field = drive ? drive->getAttr(names::PhysicalDriveAttrDeferredFirmware) : "",
+  const bool is_drive = dynamic_cast<const Disk*>(&device);
+  const std::string field = device.getAttr(is_drive ? names::PhysicalDriveAttrDeferredFirmware
+                                                    : names::ATTR_NAME_FIRMWARE_VERSION_PENDING),
+                    running = is_drive ? device.firmware() : device.getAttr(names::ATTR_NAME_FIRMWARE_VERSION),
                     waiting{trimmed(field)};
-  return !waiting.empty() && last_four(waiting) != last_four(drive->firmware()) ? waiting : "";
+  return !waiting.empty() && compare(device, waiting, running) != 0 ? waiting : "";
 }
 
 /// Those that are left alone are up to date or newer only until then. Those that are flashed lose it, which isn't said
@@ -353,11 +363,11 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
         kept.push_back(device->title() + ": " + waiting);
   for (const FlashDeviceBase* device : targets)
     if (const std::string waiting = waiting_firmware(*device);
-        last_four(waiting) > last_four(run.component.getVersion(*device, run.directory)))
+        !waiting.empty() && compare(*device, waiting, run.component.getVersion(*device, run.directory)) > 0)
       lost.push_back(device->title() + ": " + waiting);
   log_report(run, everywhere,
              {"The following " + std::to_string(kept.size()) + " device(s) will run other firmware after a reboot",
-              kept, "Their controllers hold it for them. To have this package's firmware instead, use --force"});
+              kept, "It was flashed earlier. To have this package's firmware instead, use --force"});
   log_report(run, everywhere,
              {"The following " + std::to_string(lost.size()) + " device(s) lose newer firmware that waits for a reboot",
               lost, "This package's firmware takes its place"});

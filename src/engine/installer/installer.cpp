@@ -14,6 +14,7 @@
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"
+#include "engine/installer/inventory.hpp"
 #include "engine/installer/options.hpp"
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
@@ -103,20 +104,20 @@ void inventoryPelloxDrives(InstallerState& state) {
 }
 
 /// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
-class Inventory : public SafeTask {
+class DeviceSearch : public SafeTask {
  public:
-  explicit Inventory(std::shared_ptr<InstallerState> state)
+  explicit DeviceSearch(std::shared_ptr<InstallerState> state)
       : SafeTask(std::chrono::seconds(120)), state_(std::move(state)) {}
 
   void run() override {
-    outcome_ = outcome_of("exception while initializing installer", [&] { return take(); });
+    outcome_ = outcome_of("exception while initializing installer", [&] { return search(); });
   }
 
   /// Not before the task has ended.
   const OutcomeOr<RunGoesOn>& outcome() const { return outcome_; }
 
  private:
-  OutcomeOr<RunGoesOn> take() {
+  OutcomeOr<RunGoesOn> search() {
     RunContext& run = *state_->run;
     inventorySystemHardware(run);
     inventoryDunmarDrives(*state_);
@@ -241,17 +242,17 @@ OutcomeOr<RunGoesOn> Installer::initialize(int count, const char* const* words) 
   asToolError("exception while generating verbose log file", [&] { generateVerboseLog(run); });
   run.last_words.emplace(std::vector{run.logger.summaryLog().getPath(), run.logger.verboseLog().getPath()});
   asToolError("exception while reporting OS information", [&] { collectSystemInformation(run); });
-  return take_inventory();
+  return search_devices();
 }
 
-OutcomeOr<RunGoesOn> Installer::take_inventory() {
-  const auto inventory = std::make_shared<Inventory>(shared_state_);
-  if (run_watched({inventory})) return inventory->outcome();
+OutcomeOr<RunGoesOn> Installer::search_devices() {
+  const auto search = std::make_shared<DeviceSearch>(shared_state_);
+  if (run_watched({search})) return search->outcome();
   state_.run->logger.printf(
       ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
       "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
       "and run this package again.\n",
-      silent_in(*inventory).c_str());
+      silent_in(*search).c_str());
   return Outcome(DependencyOrTool) << "The search for devices was given up";
 }
 

@@ -21,7 +21,7 @@ class Installer {
  private:
   /// Finds out what there is to flash. An outcome ends the run before anything is flashed.
   OutcomeOr<RunGoesOn> initialize(int count, const char* const* words);
-  OutcomeOr<RunGoesOn> take_inventory();
+  OutcomeOr<RunGoesOn> search_devices();
   Outcome install();
   /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
   void flash_watched(const std::vector<DunmarDrive>& chosen);
@@ -32,7 +32,7 @@ class Installer {
   bool run_watched(std::vector<std::shared_ptr<SafeTask>> tasks) const;
 
   const TaskWatch watch_;
-  const std::shared_ptr<InstallerState> shared_state_ = std::make_shared<InstallerState>();  ///< with the inventory
+  const std::shared_ptr<InstallerState> shared_state_ = std::make_shared<InstallerState>();  ///< also of the search
   InstallerState& state_ = *shared_state_;
   std::string flash_summary_;
 };

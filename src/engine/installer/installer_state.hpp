@@ -43,7 +43,7 @@ struct InstallerState {
   hal::FlashDevices silentDevices;    ///< those that could be if they answered
   /// What to say of devices that the package fits and that aren't flashed all the same, by their identities.
   std::map<std::string, std::string> refused;
-  std::string left_behind;  ///< says of those of them that aren't well how many run other firmware than the package's
+  std::string left_behind;  ///< says how many of them run other firmware than the package's, where nobody chose that
 
   std::vector<SearchGap> gaps;  ///< who didn't answer the search for devices
 

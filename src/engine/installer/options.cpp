@@ -30,7 +30,7 @@ void declare(OptionParser& options) {
       {0, "force-ignore-timeouts", NO_ARG, "Allow unresponsive updates to run indefinitely"},
       {'h', "help", NO_ARG, "Alias for '?'"},
       {'?', "", NO_ARG, "Show this help dialog"},
-      {'s', "silent", NO_ARG, "Suppress verbose messages to terminal"},
+      {'s', "silent", NO_ARG, "Suppress verbose messages to terminal, and flash all that need it without asking"},
       {'r', "reboot", NO_ARG, ""},
       {0, "version", NO_ARG, "Print version information"},
       {'d', "discovery", file, "Generate discovery XML file only"},

@@ -52,6 +52,29 @@ void keep(std::size_t received, host::Bytes data) {
   if (received < data.size()) std::ranges::fill(data.subspan(received), 0);
 }
 
+/// Returns the firmware's word alone.
+Status exchange(const Controller& controller, NvmeCommand& command) {
+  if (!controller.road->takes_nvme_commands()) return not_supported;
+  constexpr std::size_t submission = 64, completion = 16;
+  Megaraid_NvmeCommand capsule{
+      .version = 1, .commandLength = submission, .completionLength = completion, .replyLength = sizeof capsule.reply};
+  const host::Bytes record(reinterpret_cast<std::uint8_t*>(&command.record), submission + completion);
+  std::ranges::copy(record.first(submission), capsule.command);
+  constexpr std::uint32_t as_the_firmware_wants_it = 50;
+  Megaraid_Frame frame{.kind = Megaraid_Frame::nvme,
+                       .drive = command.drive,
+                       .flags = flags_of(command.direction),
+                       .timeout = command.timeout,
+                       .dataLength = as_the_firmware_wants_it};
+  const Megaraid_NvmePart part{.dataLength = static_cast<std::uint32_t>(command.data.size())};
+  const Status status =
+      exchange(controller, frame, part, {{reinterpret_cast<std::uint8_t*>(&capsule), sizeof capsule}, command.data});
+  std::copy_n(capsule.completion, completion, record.begin() + submission);
+  if (command.direction == Direction::from_device)
+    keep(status == done ? record_at<Megaraid_NvmePart>(frame.rest).dataLength.value() : 0, command.data);
+  return status;
+}
+
 }  // namespace
 
 Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,
@@ -72,7 +95,7 @@ Status send(const Controller& controller, MegaraidCommand command, std::uint32_t
 Status send(const Controller& controller, ScsiCommand& command) {
   Megaraid_ScsiPart part{};
   if (command.drive > ScsiCommand::last_drive || command.cdb.size() > sizeof part.cdb) return refused;
-  Megaraid_Frame frame{.kind = Megaraid_Frame::scsi,
+  Megaraid_Frame frame{.kind = command.to_logical_drive ? Megaraid_Frame::logical_scsi : Megaraid_Frame::scsi,
                        .drive = command.drive,
                        .cdbLength = static_cast<std::uint8_t>(command.cdb.size()),
                        .flags = flags_of(command.direction),
@@ -85,25 +108,19 @@ Status send(const Controller& controller, ScsiCommand& command) {
   return status == done && command.status != 0 ? unfinished : status;
 }
 
+Status send(const Controller& controller, NvmeCommand& command) {
+  const Status status = exchange(controller, command);
+  return status == done && command.record.commandStatus() != 0 ? unfinished : status;
+}
+
 Status identify(const Controller& controller, std::uint16_t drive, NvmeControllerData& data) {
   data = {};
-  if (!controller.road->takes_nvme_commands()) return not_supported;
-  Megaraid_NvmeCommand command{
-      .version = 1, .commandLength = 64, .completionLength = 16, .replyLength = sizeof command.reply};
-  constexpr std::uint8_t identify = 0x06, whole_drive = 1;
-  command.command[0] = identify;
-  command.command[40] = whole_drive;
-  constexpr std::uint32_t as_the_firmware_wants_it = 50;
-  Megaraid_Frame frame{.kind = Megaraid_Frame::nvme,
-                       .drive = drive,
-                       .flags = flags_of(Direction::from_device),
-                       .timeout = 10,
-                       .dataLength = as_the_firmware_wants_it};
-  const host::Bytes reply(reinterpret_cast<std::uint8_t*>(&data), sizeof data);
-  const Status status = exchange(controller, frame, Megaraid_NvmePart{.dataLength = sizeof data},
-                                 {{reinterpret_cast<std::uint8_t*>(&command), sizeof command}, reply});
-  keep(status == done ? record_at<Megaraid_NvmePart>(frame.rest).dataLength.value() : 0, reply);
-  return status;
+  NvmeCommand command{.drive = drive,
+                      .record = {.opcode = 0x06, .dword10 = 1},
+                      .direction = Direction::from_device,
+                      .data = {reinterpret_cast<std::uint8_t*>(&data), sizeof data},
+                      .timeout = 10};
+  return exchange(controller, command);
 }
 
 }  // namespace megaraid

@@ -9,6 +9,7 @@
 
 #include "base/megaraid_data.hpp"
 #include "base/nvme_data.hpp"
+#include "base/nvme_driver.hpp"
 #include "engine/megaraid/road.hpp"
 
 namespace megaraid {
@@ -50,7 +51,7 @@ Status ask(const Controller& controller, MegaraidCommand question, Reply& reply,
   return status;
 }
 
-/// A command for a drive, and the drive's word.
+/// A command for a physical or logical drive, and the drive's word.
 struct ScsiCommand {
   static constexpr std::uint16_t last_drive = 0xFF;  ///< that can be reached
 
@@ -58,12 +59,23 @@ struct ScsiCommand {
   std::vector<std::uint8_t> cdb;  ///< at most 16 bytes
   Direction direction = Direction::none;
   host::Bytes data = {};
-  std::uint16_t timeout = 0;  ///< seconds; 0: the longest
+  std::uint16_t timeout = 0;      ///< seconds; 0: the longest
+  bool to_logical_drive = false;  ///< whose number `drive` is then
 
   std::uint8_t status = 0;
   std::array<std::uint8_t, 32> sense{};
 };
 Status send(const Controller& controller, ScsiCommand& command);
+
+/// An admin command for an NVMe drive.
+struct NvmeCommand {
+  std::uint16_t drive;
+  Nvme_PassThrough record;  ///< the command, and then its completion; the rest means nothing here
+  Direction direction = Direction::none;
+  host::Bytes data = {};
+  std::uint16_t timeout = 0;  ///< seconds; 0: the longest
+};
+Status send(const Controller& controller, NvmeCommand& command);
 
 /// Has an NVMe drive tell of itself.
 Status identify(const Controller& controller, std::uint16_t drive, NvmeControllerData& data);

@@ -144,7 +144,9 @@ bool is_disk(const Megaraid_DriveInfo& info) {
 }
 
 void take(const Megaraid_DriveInfo::Inquiry& inquiry, DunmarDrive& drive) {
-  drive.vendor = field_text(inquiry.vendor);
+  std::string vendor(field_text(inquiry.vendor));
+  vendor.resize(sizeof inquiry.vendor, ' ');
+  drive.tree_model = trimmed_right(vendor.append(field_text(inquiry.product)));
   drive.model = CleanUnwantedData(inquiry.product);
   drive.firmware = CleanUnwantedData(inquiry.revision);
   drive.serial_number = CleanUnwantedData(inquiry.serialNumber);
@@ -200,6 +202,7 @@ Status read_identity(const Controller& controller, DunmarDrive& drive) {
   }
   NvmeControllerData data;
   if (const Status status = identify(controller, drive.device_id, data)) return status;
+  drive.tree_model = trimmed_right(field_text(data.model));
   drive.model = CleanUnwantedData(data.model);
   drive.firmware = CleanUnwantedData(data.firmware);
   drive.serial_number = CleanUnwantedData(data.serialNumber);

@@ -29,10 +29,11 @@ std::string FileInterface::basename(std::string_view path) { return std::string(
 
 namespace {
 
-/// Whether what is written to the open file may end up in another one, or keep its writer waiting.
-bool may_lead_elsewhere(int file) {
+/// Why what is written to the open file may end up in another one, or keep its writer waiting; 0 when it can't.
+int leads_elsewhere(int file) {
   struct stat what {};
-  return fstat(file, &what) != 0 || S_ISFIFO(what.st_mode) || (S_ISREG(what.st_mode) && what.st_nlink > 1);
+  if (fstat(file, &what) != 0) return errno;
+  return S_ISFIFO(what.st_mode) ? ELOOP : S_ISREG(what.st_mode) && what.st_nlink > 1 ? EMLINK : 0;
 }
 
 /// Returns null, and leaves the reason in errno.
@@ -43,9 +44,10 @@ std::FILE* open_file(const char* path, FileHandler::Mode mode) {
   const int special = mode == create ? O_EXCL : O_NOFOLLOW | O_NONBLOCK;
   const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | special, 0666);
   if (file < 0) return nullptr;
-  if (!may_lead_elsewhere(file)) return fdopen(file, "ab");
+  const int error = leads_elsewhere(file);
+  if (error == 0) return fdopen(file, "ab");
   close(file);
-  errno = ELOOP;
+  errno = error;
   return nullptr;
 }
 

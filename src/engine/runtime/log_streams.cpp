@@ -27,11 +27,17 @@ void FileLogStream::create(const std::string& path) {
   require_open(free, error);
 }
 
+static std::string why_closed(int error) {
+  switch (error) {
+    case ELOOP: return "it is a link or a pipe, and may lead anywhere";
+    case EMLINK: return "it has a second name, and may be somebody else's file. Remove it";
+    default: return std::strerror(error);
+  }
+}
+
 void FileLogStream::require_open(const std::string& path, int error) const {
   if (file_.isOpen()) return;
-  throw FailedOpenException() << "The log <" << path << "> can't be opened: "
-                              << (error == ELOOP ? "it is a link or a pipe, and may lead anywhere"
-                                                 : std::strerror(error));
+  throw FailedOpenException() << "The log <" << path << "> can't be opened: " << why_closed(error);
 }
 
 std::string FileLogStream::getPath() const {
@@ -69,14 +75,14 @@ std::int64_t FileLogStream::write(const void* data, std::size_t size) {
 }
 
 int FileLogStream::open(const std::string& path, Mode mode) {
-  if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_) {
-    std::error_code error;
-    std::filesystem::create_directories(own_directory_, error);
-  }
+  std::error_code no_directory;
+  if (!own_directory_.empty() && std::filesystem::path(path).parent_path() == own_directory_)
+    std::filesystem::create_directories(own_directory_, no_directory);
   FileManager::FileHandler file(path, mode);
   const int error = errno;  // closing the file before would change it
   file_ = std::move(file);
-  return error;
+  // That the name of a directory is taken, by a link to nowhere, would sound as if the file were there.
+  return error == ENOENT && no_directory && no_directory.value() != EEXIST ? no_directory.value() : error;
 }
 
 std::string FileLogStream::format(const std::string& text) const {

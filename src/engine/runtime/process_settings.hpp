@@ -1,6 +1,7 @@
 // What a run needs of its process, whatever its caller left.
 #pragma once
 
+#include <signal.h>
 #include <sys/stat.h>
 
 class ProcessSettings {
@@ -9,9 +10,11 @@ class ProcessSettings {
   /// that got one of them would get the texts for the terminal, too.
   ProcessSettings();
   ProcessSettings(const ProcessSettings&) = delete;
-  ~ProcessSettings() { umask(before_); }
+  ~ProcessSettings();
 
  private:
   /// What a run creates is readable for all, and only its user, who is root, may change it.
-  const mode_t before_ = umask(S_IWGRP | S_IWOTH);
+  const mode_t umask_before_ = umask(S_IWGRP | S_IWOTH);
+  /// Who ignores it never learns how a program that it started has ended.
+  struct sigaction child_signal_before_ {};
 };

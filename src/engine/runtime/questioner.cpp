@@ -69,21 +69,27 @@ std::vector<std::size_t> Questioner::userSelectFromMenu(const std::vector<std::s
     shown += page.size();
   }
   for (;;) {
-    const std::string answer = ask(question + "[#,#-#,(A)ll,(N)one]> ");
-    if (answer.empty()) continue;
+    const std::string answer = getUserInput(question + "[#,#-#,(A)ll,(N)one]> ");
     if (const auto selection = parse(answer, options.size())) return {selection->begin(), selection->end()};
     complaints_ << "Invalid input, please try again \n";
+  }
+}
+
+std::string Questioner::getUserInput(const std::string& question, const std::string& by_default) {
+  for (;;) {
+    const std::string answer = ask(question);
+    if (!answer.empty()) return answer;
+    if (!by_default.empty()) return by_default;
   }
 }
 
 bool Questioner::yesOrNo(const std::string& question, std::optional<bool> by_default) {
   const std::string prompt = question + (!by_default ? "(y/n)? " : *by_default ? "(Y/n)? " : "(y/N)? ");
   for (;;) {
-    const std::string answer = upper_case(ask(prompt));
+    const std::string answer = upper_case(getUserInput(prompt, !by_default ? "" : *by_default ? "Y" : "N"));
     if (answer == "Y" || answer == "YES") return true;
     if (answer == "N" || answer == "NO") return false;
-    if (answer.empty() && by_default) return *by_default;
-    if (!answer.empty()) complaints_ << "Invalid input, please try again\n";
+    complaints_ << "Invalid input, please try again\n";
   }
 }
 

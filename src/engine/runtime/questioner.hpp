@@ -24,6 +24,9 @@ class Questioner {
   std::vector<std::size_t> userSelectFromMenu(const std::vector<std::string>& options, const std::string& question,
                                               std::size_t pageSize);
 
+  /// Asks until there is an answer. An empty one is the default, if there is any.
+  std::string getUserInput(const std::string& question, const std::string& by_default = "");
+
   /// Asks until the answer is yes or no. An empty one is the default, if there is any.
   bool yesOrNo(const std::string& question, std::optional<bool> by_default = {});
 

@@ -46,16 +46,16 @@ const XmlHandlerElement& XmlHandlerElement::getElement(std::string_view path, st
   return walk(Extensions::String::split(path, "/"), index);
 }
 
-const XmlHandlerElement::Attribute* XmlHandlerElement::find_attribute(std::string_view path) const {
+const XmlHandlerElement::XmlHandlerAttribute* XmlHandlerElement::find_attribute(std::string_view path) const {
   const auto steps = Extensions::String::split(path, "/");
   if (steps.empty()) return nullptr;
   const auto& attributes = walk(std::span(steps).first(steps.size() - 1), 0).attributes_;
-  const auto found = std::ranges::find(attributes, steps.back(), &Attribute::name);
+  const auto found = std::ranges::find(attributes, steps.back(), &XmlHandlerAttribute::name);
   return found == attributes.end() ? nullptr : &*found;
 }
 
 const std::string& XmlHandlerElement::operator[](std::string_view path) const {
-  const Attribute* attribute = find_attribute(path);
+  const XmlHandlerAttribute* attribute = find_attribute(path);
   return attribute ? attribute->value : nullElement.value_;
 }
 

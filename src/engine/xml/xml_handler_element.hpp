@@ -17,6 +17,11 @@ namespace Xml {
 /// first; only the last one can take another by its index. An empty path is the element itself.
 class XmlHandlerElement : public PrintableInterface {
  public:
+  struct XmlHandlerAttribute {
+    std::string name;
+    std::string value;
+  };
+
   /// What a lookup without result finds.
   static const XmlHandlerElement nullElement;
 
@@ -34,6 +39,7 @@ class XmlHandlerElement : public PrintableInterface {
   XmlHandlerElement& addAttribute(std::string name, std::string value);
 
   const std::list<XmlHandlerElement>& getElements() const { return elements_; }
+  const std::vector<XmlHandlerAttribute>& getAttributes() const { return attributes_; }
   const XmlHandlerElement& getElement(std::string_view path, std::size_t index = 0) const;
   bool hasElement(std::string_view path, std::size_t index = 0) const { return !getElement(path, index).isNull(); }
   /// The last step of the path names the attribute.
@@ -56,19 +62,14 @@ class XmlHandlerElement : public PrintableInterface {
   std::string toStr() const override { return toStr(0); }
 
  private:
-  struct Attribute {
-    std::string name;
-    std::string value;
-  };
-
   const XmlHandlerElement& walk(std::span<const std::string> steps, std::size_t index) const;
-  const Attribute* find_attribute(std::string_view path) const;
+  const XmlHandlerAttribute* find_attribute(std::string_view path) const;
   std::string toStr(std::size_t level) const;
 
   std::string name_;
   std::string value_;
   std::list<XmlHandlerElement> elements_;
-  std::vector<Attribute> attributes_;
+  std::vector<XmlHandlerAttribute> attributes_;
 };
 
 /// The text in a form that may stand in any XML file. Read back, it is the same but for control characters, for which

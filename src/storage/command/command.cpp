@@ -10,6 +10,9 @@
 
 namespace {
 
+/// A controller that isn't ready is asked so often again, with a pause of so many milliseconds before each time.
+constexpr unsigned most_retries = 60, retry_pause = 2000;
+
 constexpr std::uint8_t check_condition = 0x02;
 constexpr std::uint8_t not_ready = 0x02, illegal_request = 0x05, unit_attention = 0x06;  // sense keys
 
@@ -79,16 +82,17 @@ bool BmicCommand::operator()(BMICDevice& device) {
       return false;
     }
     Common::DebugLogger::LogCommand("BMIC COMMAND RETRY");
-    Common::Synchronization::Sleep(2000);
+    Common::Synchronization::Sleep(retry_pause);
   }
 }
 
 unsigned BmicCommand::retriesFor(const BMICDevice& device) const {
   // One that stays paused rebuilds no array, so it is waited for once more.
   const unsigned most_waits = Request().opcode == ResumeBackgroundActivityTrait::opcode ? 2 : 1;
-  if (device.vainWaits() < most_waits) return maxRetries_;
+  const unsigned retries = maxRetries_.value_or(most_retries);
+  if (device.vainWaits() < most_waits) return retries;
   const bool is_back = bSenseKey() == unit_attention;  // which it says in place of its first answer
-  return std::min<unsigned>(maxRetries_, is_back ? 1 : 0);
+  return std::min(retries, is_back ? 1u : 0u);
 }
 
 bool BmicCommand::sendCommand(BMICDevice& device) {

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -147,7 +148,7 @@ class ScsiCommand : public SCSIStatus, public RequestHolder<SCSIRequest>, public
 };
 
 /// A command to a RAID controller. While the controller says that it isn't ready, or that something has changed, the
-/// command is sent again every two seconds. A controller that has been waited for in vain isn't waited for again until
+/// command is sent again for two minutes. A controller that has been waited for in vain isn't waited for again until
 /// it is back: whoever has many commands for it would spend hours.
 class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public CacheSettings {
  public:
@@ -179,7 +180,7 @@ class BmicCommand : public SCSIStatus, public RequestHolder<BMICRequest>, public
   /// How often it is sent again to a controller that gives no answer.
   unsigned retriesFor(const BMICDevice& device) const;
 
-  std::uint8_t maxRetries_ = 60;
+  std::optional<std::uint8_t> maxRetries_;
 };
 
 class ATACommand : public RequestHolder<ATARequest> {

@@ -63,7 +63,7 @@ class SenseControllerCommand : public ControllerCommand<Trait> {
     const bool short_reply = std::is_same_v<typename Trait::Address, LogicalDriveAddress> &&
                              device.maxLogicalUnits() <= 32 && device.maxPhysicalUnits() <= 128;
     const auto length = [](host::ConstBytes reply) { return toldLength(record_at<Payload>(reply)); };
-    reply_ = Reply<Payload>(this->receive(device, {.size = sizeof(Payload),
+    reply_ = Reply<Payload>(this->receive(device, {.size = wantedAnswer<Trait>(),
                                                    .least = leastAnswer<Trait>(),
                                                    .length = short_reply ? nullptr : +length,
                                                    .goesOn = goesOn<Payload> && !short_reply}));

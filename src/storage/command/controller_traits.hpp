@@ -167,6 +167,13 @@ constexpr std::size_t leastAnswer() {
     return 0;
 }
 
+/// How many bytes are asked for. The two questions about power modes, which have one opcode, ask for as many.
+template <class Trait>
+constexpr std::size_t wantedAnswer() {
+  return isOneOf<Trait, GetDefaultPowerModeTrait> ? sizeof(GetPowerModeTrait::Payload)
+                                                  : sizeof(typename Trait::Payload);
+}
+
 /// What the search for devices may miss while the controller leaves the question open. Nothing, where it is about a
 /// detail.
 template <class Trait>

@@ -16,6 +16,11 @@
 
 #include "storage/command/controller_command.hpp"
 
+/// Whether a controller that leaves the question open counts as unwell, though the search misses nothing without it.
+template <class Trait>
+inline constexpr bool isAboutHealth = isOneOf<Trait, SenseFeaturePagesTrait, SenseEncryptionBootPasswordStatusTrait,
+                                              SenseManagedSEDManagedmentStatusTrait>;
+
 class Questions {
  public:
   /// The command as it ended in this re-enumeration, which sends it once more when it needs the answer. With 0, for
@@ -34,7 +39,7 @@ class Questions {
         return question->ending();
       };
       constexpr std::optional<unsigned> hidden = hiddenWithout<Trait>();
-      if (!hidden || run == 0)
+      if (run == 0 || !(hidden || isAboutHealth<Trait>))
         patience.askOnce(send);
       else if (hidden == unseen::only_itself)
         patience.askAboutPart(send);

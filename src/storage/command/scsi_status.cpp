@@ -46,6 +46,13 @@ Core::SysMod::Ending SCSIStatus::ending() const {
   return Core::SysMod::ending_of(lowLevelStatus_, commandStatus_, scsiStatus_, sense_);
 }
 
+bool SCSIStatus::isRefused() const {
+  constexpr std::uint16_t invalid_command = 4;
+  constexpr std::uint8_t illegal_request = 0x05, not_ready = 0x04;
+  if (succeeded_ || lowLevelStatus_ != 0) return false;
+  return commandStatus_ == invalid_command || (sense_.key == illegal_request && sense_.asc != not_ready);
+}
+
 std::string_view SCSIStatus::statusDescription() const {
   if (succeeded_) return names::ATTR_VALUE_STATUS_SUCCESS;
   if (lowLevelStatus_ != 0) {

@@ -25,6 +25,8 @@ class SCSIStatus {
   /// A device that doesn't know the command, or has nothing of the kind, has answered too.
   Core::SysMod::Ending ending() const;
   bool isAnswered() const { return ending() == Core::SysMod::Ending::answered; }
+  /// Whether the device or its driver won't do it, for whatever reason but that it isn't ready.
+  bool isRefused() const;
 
   /// One of the values of ATTR_NAME_STATUS. A command that failed is never described as a success.
   std::string_view statusDescription() const;

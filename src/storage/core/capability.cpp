@@ -34,6 +34,10 @@ Capability& Capability::Subscribe(Capability&& child) {
   return children_.emplace_back(std::move(child));
 }
 
+void Capability::Unsubscribe(const Capability& child) {
+  std::erase_if(children_, [&](const Capability& each) { return &each == &child; });
+}
+
 std::vector<const Capability*> Capability::find(std::string_view name, std::string_view text) const {
   std::vector<const Capability*> found;
   for (const Capability& child : children_)

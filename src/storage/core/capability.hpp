@@ -25,6 +25,8 @@ class Capability : public AttributeSource {
   /// Adds a child and returns it, so that it can be completed in its place. In a class an instance carries its value
   /// under the argument's name, and an older one with the same value is dropped.
   Capability& Subscribe(Capability&& child);
+  /// Drops this very child, with all below it. Nothing else that is equal to it.
+  void Unsubscribe(const Capability& child);
   /// The children whose attribute has this text.
   std::vector<const Capability*> find(std::string_view name, std::string_view text) const;
   /// A line for each node, `indent` and one times three blanks further in than the node above.

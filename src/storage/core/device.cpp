@@ -207,6 +207,11 @@ void Device::associate(std::string_view name, Device& other) {
   if (association.members.insert(other.weak_from_this()).second) association.devices.push_back(other.weak_from_this());
 }
 
+void Device::removeAssociation(std::string_view name) {
+  const Lock held = lock();
+  if (const auto known = associations_.find(name); known != associations_.end()) associations_.erase(known);
+}
+
 Device::Devices Device::getAssociation(std::string_view name) const {
   const Lock held = lock();
   Devices devices;

@@ -117,6 +117,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
 
   /// Lists another device under the name of an association, once. Re-enumeration drops all associations.
   void associate(std::string_view name, Device& other);
+  /// Drops all that is listed under the name. What others list stays.
+  void removeAssociation(std::string_view name);
   bool hasAssociation(std::string_view name) const { return !getAssociation(name).empty(); }
   /// In the order in which they were added. Devices that are gone are left out.
   Devices getAssociation(std::string_view name) const;

@@ -30,7 +30,7 @@ std::optional<AttributeSource> Filter::refusal(Device& device) const {
 
 void DeviceOperation::SetArgument(std::string_view name, AttributeValue value, EnAction action) {
   Argument argument{std::string(name), std::move(value), action};
-  std::erase(arguments_, argument);
+  ClearArgument(argument);
   arguments_.push_back(std::move(argument));
 }
 

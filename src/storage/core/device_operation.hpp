@@ -104,6 +104,8 @@ class DeviceOperation {
 
   /// An argument can have several values, but none of them twice.
   void SetArgument(std::string_view name, AttributeValue value, EnAction action = EnAction::absolute);
+  /// Takes back the one that is the same in all.
+  void ClearArgument(const Argument& argument) { std::erase(arguments_, argument); }
   /// Adds the defaults of getCapability for what is missing.
   EnSetDefaultArguments setDefaultArguments(Device& device);
   const std::vector<Argument>& arguments() const { return arguments_; }

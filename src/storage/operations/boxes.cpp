@@ -5,6 +5,7 @@ namespace Operations {
 namespace {
 
 using Identify = payload::IDENTIFY_CONTROLLER;
+using Refusal = Schema::ArrayController::Refusal;
 
 constexpr std::uint8_t most_boxes = 16;
 
@@ -35,14 +36,18 @@ std::vector<Box> find_boxes(Schema::ArrayController& controller) {
   const auto identify = ask<IdentifyControllerTrait>(controller);
   const std::size_t count = identify->bEnclosureCount;
   std::vector<Box> boxes;
+  bool is_open = false;
   for (std::uint8_t index = 0; index < most_boxes && boxes.size() < count; ++index) {
-    const auto reply = ask<SenseBusParametersTrait>(controller, index);
+    const auto& question = controller.asked<SenseBusParametersTrait>(index, Refusal::is_an_answer);
+    const auto& reply = question.result();
+    is_open = is_open || !question.isAnswered();
     if (is_box(*reply))
       boxes.push_back(
           {index, reply,
            Schema::driveMap<&BoxStatus::pbBigInstalledDriveMap, &BoxStatus::wOffsetToExtendedInstalledDriveMap>(
                reply, controller.maxPhysicalUnits())});
   }
+  if (is_open && boxes.size() < count) controller.miss<SenseBusParametersTrait>({});
   if (count != 0) ask_drives(controller, identify, boxes);
   return boxes;
 }

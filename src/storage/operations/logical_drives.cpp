@@ -2,23 +2,31 @@
 
 namespace Operations {
 
+using Refusal = Schema::ArrayController::Refusal;
+
 /// The numbers have gaps, so none ends the search. But a controller that miscounted once must not keep it going.
 LogicalDrives find_logical_drives(Schema::ArrayController& controller) {
   constexpr unsigned wide_gap = 64;
   const std::uint16_t most = controller.maxLogicalUnits();
   LogicalDrives found;
+  OperationReturn refusal;
   const auto identify = ask<IdentifyControllerTrait>(controller, found.answer);
   unsigned count = Schema::logicalDriveCount(*identify), gap = 0;
   for (std::uint16_t drive = 0; found.answer && found.drives.size() < count && drive < most; ++drive) {
-    const auto& question = controller.asked<SenseLogicalDriveConfigurationTrait>(drive);
+    const auto& question = controller.asked<SenseLogicalDriveConfigurationTrait>(drive, Refusal::is_an_answer);
     const bool exists = question.result() && question.result()->wAssignedDrives != 0;
     gap = exists ? 0 : gap + 1;
     if (exists) found.drives.push_back({drive, question.result()});
-    if (!question.isAnswered()) DeviceCommandReturn::recordFailure(question, found.answer);
+    if (!question.isAnswered())
+      DeviceCommandReturn::recordFailure(question, question.isRefused() ? refusal : found.answer);
     if (exists || gap % wide_gap != 0) continue;
     OperationReturn ignored;  // without an answer the first one counts
     if (const auto now = ask_now<IdentifyControllerTrait>(controller, {}, ignored))
       count = Schema::logicalDriveCount(*now);
+  }
+  if (found.answer && !refusal && found.drives.size() < count) {
+    controller.miss<SenseLogicalDriveConfigurationTrait>(0);
+    found.answer = refusal;
   }
   found.areAll = found.drives.size() == count;
   return found;

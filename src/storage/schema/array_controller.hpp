@@ -42,13 +42,20 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   void InitializeSupport(const payload::IDENTIFY_CONTROLLER& identify, const SenseFeature& senseFeature,
                          bool hasSenseFeature);
 
+  /// What it means when the controller refuses. It does so in many ways for a number that nothing has: whoever finds
+  /// all that the controller counts has missed nothing then, and otherwise says so by miss().
+  enum class Refusal { hides_something, is_an_answer };
   // Within one re-enumeration it isn't asked the same twice.
   template <class Trait>
-  const SenseControllerCommand<Trait>& asked(const typename Trait::Address& address = {}) {
+  const SenseControllerCommand<Trait>& asked(const typename Trait::Address& address = {},
+                                             Refusal refusal = Refusal::hides_something) {
     const auto& question = questions.ask<Trait>(*this, reenumeration(), address);
-    if (const auto hidden = hiddenWithout<Trait>(); hidden && !question.isAnswered())
-      search_gaps::add(partInWords(address), *hidden);
+    if (!question.isAnswered() && (refusal != Refusal::is_an_answer || !question.isRefused())) miss<Trait>(address);
     return question;
+  }
+  template <class Trait>
+  void miss(const typename Trait::Address& address) {
+    if (const auto hidden = hiddenWithout<Trait>()) search_gaps::add(partInWords(address), *hidden);
   }
   const PhysicalDeviceIterator& physicalDevices() {
     return physicalDevices_.of(*this,

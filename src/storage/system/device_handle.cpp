@@ -60,6 +60,12 @@ Protocol getDeviceProtocol(std::string_view handle) {
   return Protocol{number_in<std::uint16_t>(device_field(handle, DeviceField::protocol)).value_or(0)};
 }
 
+std::string device_in_words(std::string_view address) {
+  const std::string_view on_sas = csmi_parts(address).sas_address;
+  return on_sas.empty() ? "the device at " + std::string(address)
+                        : "the device with SAS address " + std::string(on_sas);
+}
+
 std::string place_in_words(std::string_view handle) {
   // An NVMe drive has its adapter for itself, and the PCI address in the handle is none.
   if (device_field(handle, DeviceField::interface_kind) == "NVME")
@@ -68,7 +74,7 @@ std::string place_in_words(std::string_view handle) {
   const bool is_sas_adapter = type == "CSMI_HBA", is_on_adapter = getDeviceProtocol(handle) == Protocol::CSMI;
   std::string words;
   if (type != "ARRAY_CONTROLLER" && !is_sas_adapter)
-    words = "the device at " + std::string(device_field(handle, DeviceField::address)) + " behind ";
+    words = device_in_words(device_field(handle, DeviceField::address)) + " behind ";
   if (is_sas_adapter || is_on_adapter)
     return words + "the adapter " + std::string(device_field(handle, DeviceField::node));
   words += "the controller " + std::string(device_field(handle, DeviceField::unique_key));

@@ -83,6 +83,8 @@ Protocol getDeviceProtocol(std::string_view handle);
 /// CISS:0000000000000001 behind" it, or "the adapter vmhba1" of an NVMe drive. The driver's name and the adapter's
 /// number make one word.
 std::string place_in_words(std::string_view handle);
+/// The first of these words, from the address alone.
+std::string device_in_words(std::string_view address);
 
 // What a field lacks or has in another form reads as empty or 0.
 std::string getDeviceUniqueKey(std::string_view handle);

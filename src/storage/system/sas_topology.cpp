@@ -181,7 +181,7 @@ class Search {
   }
 
   std::string in_words(const CSMIAddress& address) const {
-    return "the device at " + text_of(address) + " behind " + adapter_;
+    return Core::SysMod::device_in_words(text_of(address)) + " behind " + adapter_;
   }
 
   Core::SysMod::OpenDeviceNode& node_;

@@ -79,7 +79,7 @@ TEST_F(DirectFlash, GoesOnAfterADriveThatFails) {
     int status;
     const char* message;
   } cases[] = {
-      {sick, 103, "Usually this is because an Array/LUN has become degraded."},
+      {sick, 103, "Status: FAILED\nUsually this is because an Array/LUN has become degraded."},
       {drive("fails"), 107, "Device flashing failed to "},
       {drive("throws"), 140, "No answer"},
   };
@@ -106,7 +106,7 @@ TEST_F(DirectFlash, LeavesAloneWhatHasChangedSinceTheChoice) {
       {[](DunmarDrive& drive) { drive.serial_number += " and more"; }, 20},
       {[](DunmarDrive& drive) { drive.serial_number = ""; }, 103},
       {[](DunmarDrive& drive) { drive.serial_number = "b"; }, 103},
-      {[](DunmarDrive& drive) { drive.model = "OTHER"; }, 103},
+      {[](DunmarDrive& drive) { drive.tree_model = "OTHER"; }, 103},
       {[](DunmarDrive& drive) { drive.state = names::ATTR_VALUE_STATE_FAILED; }, 103},
       {[](DunmarDrive& drive) { drive.firmware = "0002"; }, 2},
       {[](DunmarDrive& drive) { drive.firmware = "0003"; }, 3},

@@ -128,7 +128,7 @@ TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundOutsideTheTree) {
 /// What keeps a drive of the tree from being flashed holds on other roads to it, too.
 TEST_F(FlashCandidates, AreNotFlashedOnAnotherRoadEither) {
   DunmarDrive twin, single;
-  twin.vendor = single.vendor = "QN";
+  twin.tree_model = single.tree_model = "QN XY100";
   twin.model = single.model = "XY100";
   twin.serial_number = "Sinarray";  // its controller leaves out the blanks in it
   const std::string serial = "<expr operator='eq' lhs='device:PhysicalDriveAttrSerialNumber' rhs='Sin array'/>",

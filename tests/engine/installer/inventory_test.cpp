@@ -1,6 +1,7 @@
+#include "engine/installer/inventory.hpp"
+
 #include <gtest/gtest.h>
 
-#include "engine/installer/discovery.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
 

@@ -82,6 +82,47 @@ TEST(MegaraidCommand, ToADriveBringsItsSenseData) {
   EXPECT_EQ(machine->traffic.log().size(), sent);
 }
 
+TEST(MegaraidCommand, ToALogicalDriveDoesNotReachTheDriveWithItsNumber) {
+  const Machine machine{"megaraid-controller", "sas-drive"};
+  const Found found = find_controllers();
+  ScsiCommand is_ready{.drive = 10, .cdb = {0, 0, 0, 0, 0, 0}};
+  EXPECT_EQ(send(found.controllers.at(0), is_ready), done);
+  is_ready.to_logical_drive = true;
+  constexpr Status no_such_drive = 12;
+  EXPECT_EQ(send(found.controllers.at(0), is_ready), no_such_drive);
+}
+
+TEST(MegaraidCommand, ToAnNvmeDriveCanBeAnyThatItTakes) {
+  const Machine machine{"megaraid-controller", "nvme-drive on=megaraid-controller"};
+  const Found found = find_controllers();
+  const auto run = [&](const Nvme_PassThrough& record, Direction direction = {}, host::Bytes data = {}) {
+    NvmeCommand command{.drive = 10, .record = record, .direction = direction, .data = data};
+    const Status status = send(found.controllers.at(0), command);
+    return std::pair(status == done, command.record.commandStatus());
+  };
+  const std::pair<bool, std::uint16_t> succeeded{true, 0}, image_missing{false, 0x107};
+  std::array<std::uint8_t, sizeof(NvmeHealthLog)> log{};
+  EXPECT_EQ(run({.opcode = 0x02, .dword10 = 0x7F0002}, Direction::from_device, log), succeeded);
+  EXPECT_EQ(record_at<NvmeHealthLog>(log).kelvin, 300);
+  EXPECT_EQ(run({.opcode = 0x10, .dword10 = 1 << 3}), image_missing);
+  EXPECT_EQ(run({.opcode = 0x11, .dword10 = sizeof log / 4 - 1}, Direction::to_device, log), succeeded);
+}
+
+/// Its firmware says that all went well, whatever the drive says.
+struct Unconcerned : Road {
+  Status send(Megaraid_Packet&, const host::Record& record) const override {
+    record.attachments.front().buffer[offsetof(Megaraid_NvmeCommand, completion) + 14] = 1 << 1;
+    return done;
+  }
+  std::optional<Megaraid_DriverVersion> driver_version() const override { return {}; }
+  bool takes_nvme_commands() const override { return true; }
+};
+
+TEST(MegaraidCommand, ToAnNvmeDriveFailsWhenTheDriveRefusesIt) {
+  NvmeCommand command{.drive = 10, .record = {.opcode = 0xEE}};
+  EXPECT_EQ(send({.road = std::make_shared<const Unconcerned>()}, command), unfinished);
+}
+
 /// Only a system that says so is that old.
 TEST(MegaraidControllers, AreFoundByTheirDriverWhateverTheSystemCallsItself) {
   const Machine machine{"megaraid-controller driver=legacy"};

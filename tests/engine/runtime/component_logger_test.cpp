@@ -91,6 +91,27 @@ TEST(LogFile, NeedsADirectoryThatExistsUnlessItIsItsOwn) {
   EXPECT_EQ(log.getPath(), "");
 }
 
+TEST(LogFile, TellsWhyItCanNotBeOpened) {
+  const TemporaryFolder folder;
+  const auto refusal_of = [](const std::string& path) -> std::string {
+    try {
+      FileLogStream(std::filesystem::path(path).parent_path()).reopen(path);
+    } catch (const FileLogStream::FailedOpenException& error) {
+      return error.what();
+    }
+    return "";
+  };
+  std::ofstream(folder / "file") << "text";
+  std::filesystem::create_hard_link(folder / "file", folder / "name");
+  std::filesystem::create_symlink(folder / "nowhere", folder / "link");
+  EXPECT_NE(refusal_of(folder / "name").find("it has a second name"), std::string::npos);
+  EXPECT_NE(refusal_of(folder / "link").find("it is a link"), std::string::npos);
+  const std::string forbidden = refusal_of("/sys/logs/a.log");
+  EXPECT_NE(forbidden, "");
+  EXPECT_EQ(forbidden.find("No such file"), std::string::npos) << forbidden;
+  EXPECT_THROW(FileLogStream(folder / "link").create(folder / "link/a.log"), FileLogStream::FailedOpenException);
+}
+
 TEST(ComponentLogger, WritesToTheOutputsOfTheMask) {
   std::ostringstream output, errors;
   ComponentLogger logger(output, errors);

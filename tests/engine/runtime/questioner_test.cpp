@@ -61,6 +61,17 @@ TEST(Questioner, GivesEachRowItsLine) {
   EXPECT_EQ(shown.str(), "1) a\n2) b?[1A?3) c\nWhich? [#,#-#,(A)ll,(N)one]> ");
 }
 
+TEST(Questioner, TakesAnyAnswerButAnEmptyOne) {
+  std::istringstream answers("\n a b \n\nc\n\n");
+  std::ostringstream shown, complaints;
+  Questioner questioner(answers, shown, complaints);
+  EXPECT_EQ(questioner.getUserInput("Folder? "), " a b ");
+  EXPECT_EQ(questioner.getUserInput("Folder? ", "/tmp"), "/tmp");
+  EXPECT_EQ(questioner.getUserInput("Folder? ", "/tmp"), "c");
+  EXPECT_THROW(questioner.getUserInput("Folder? "), Questioner::EndOfInputException);
+  EXPECT_EQ(shown.str(), "Folder? Folder? Folder? Folder? Folder? Folder? ");
+}
+
 TEST(Questioner, WantsYesOrNo) {
   const struct {
     std::optional<bool> by_default;

@@ -30,6 +30,13 @@ TEST(XmlHandler, FindsElementsAndAttributesByPath) {
   for (const char* path : {"", "/", "A", "A/n", "A/D/n"}) EXPECT_FALSE(root.hasAttribute(path)) << path;
 }
 
+TEST(XmlHandler, ListsTheAttributesOfAnElement) {
+  const Document document("<a x='1' y=''><b z='2'/></a>");
+  std::string list;
+  for (const auto& [name, value] : document.getNode("").getAttributes()) list += name + "=" + value + " ";
+  EXPECT_EQ(list, "x=1 y= ");
+}
+
 TEST(XmlHandler, WritesOneElementALine) {
   EXPECT_EQ(Document("<A x='1' y=''><!-- -->\n<B z='2'>text</B><C/>\n</A>").toStr(),
             "<A x=\"1\" y=\"\">\n\t<B>text</B>\n\t<C />\n</A>\n");

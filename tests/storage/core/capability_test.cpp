@@ -40,6 +40,18 @@ TEST(Capability, IsPrintedAsATree) {
                                        indent(7) + "Instance: red\n" + indent(7) + "Instance:\t blue (default)\n");
 }
 
+TEST(Capability, LosesOnlyTheChildThatIsTakenBack) {
+  Capability root;
+  root.Subscribe(CapabilityInstance("red"));
+  const Capability& second = root.Subscribe(CapabilityInstance("red"));
+  const Capability stranger = CapabilityInstance("red");
+  root.Unsubscribe(stranger);
+  EXPECT_EQ(root.children().size(), 2);
+  root.Unsubscribe(root.children().front());
+  ASSERT_EQ(root.children().size(), 1);
+  EXPECT_EQ(&root.children().front(), &second);
+}
+
 TEST(Capability, IsFoundAnywhereInTheTreeWithItsPath) {
   const std::string_view argument = names::ATTR_NAME_ATTRIBUTE_NAME, by_default = names::ATTR_NAME_DEFAULT_VALUE,
                          is_default = names::ATTR_VALUE_DEFAULT_VALUE_TRUE;
@@ -75,6 +87,17 @@ struct Wall : Core::Device {
   std::string key() const override { return ""; }
   std::string toStringImpl() const override { return "W"; }
 };
+
+TEST(DeviceOperation, LosesOnlyTheArgumentThatIsTakenBack) {
+  using enum Core::DeviceOperation::EnAction;
+  Core::DeviceOperation paint(paint_row);
+  paint.SetArgument("colour", "red");
+  paint.SetArgument("colour", "blue");
+  paint.ClearArgument({"colour", "red", relative});
+  EXPECT_EQ(paint.getArgValue("colour"), "red");
+  paint.ClearArgument({"colour", "red", absolute});
+  EXPECT_EQ(paint.getArgValue("colour"), "blue");
+}
 
 TEST(DeviceOperation, TakesItsDefaultArguments) {
   using Outcome = Core::DeviceOperation::EnSetDefaultArguments;

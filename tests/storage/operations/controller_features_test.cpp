@@ -598,6 +598,13 @@ TEST(ControllerFeatures, TellItsPowerModes) {
       {warned(0x60), {{ATTR_NAME_POWER_MODE_WARNING_REBOOT, "COLD_REQUIRED_PERFORMANCE"}}},
       {warned(0x40), {{ATTR_NAME_POWER_MODE_WARNING_REBOOT, "COLD_REQUIRED_NO_REASON"}}},
   });
+
+  const Machine machine{"controller"};
+  read(machine, [](KestroArray& c) { add<Page>(c, {{}, 0b011, 0, 1 << 3}); });
+  std::vector<std::size_t> lengths;
+  for (const auto& passage : machine->traffic.log())
+    if (simulator::bmic(power_mode)(passage)) lengths.push_back(passage.wanted);
+  EXPECT_EQ(lengths, (std::vector<std::size_t>{17, 17}));
 }
 
 TEST(ControllerFeatures, TellOfTheWaysPastTheHost) {

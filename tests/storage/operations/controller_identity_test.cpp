@@ -438,7 +438,7 @@ TEST(ControllerIdentity, TellsHowFarTheActivationOfNewFirmwareIs) {
   EXPECT_TRUE(Schema::willActivateFirmware(controller));
   controller.Refresh();
   EXPECT_TRUE(Schema::willActivateFirmware(controller)) << "and it is read all the same";
-  machine->traffic.disturb(Fault::failed, simulator::bmic(activation));
+  machine->traffic.disturb(Fault::failed, simulator::bmic(activation), 2);
   EXPECT_FALSE(controller.perform(status));
   EXPECT_FALSE(controller.hasAttribute(ATTR_NAME_OFA_STATUS));
 }

@@ -109,7 +109,9 @@ TEST(SsdCaching, LimitsTheVolumesByWhatTheControllerCanNumber) {
       {caches(20, 23, {.bFlags = 1 << 5, .bLUCacheVersion = 1}), {{largest, "8192"}}},
       {caches(20, 23, {.bFlags = 1 << 5 | 1 << 7, .bSupportedCacheLineSizes = 7}), {{largest, "268435456"}}},
       {caches(0), {{largest, ""}}},
-      {caches(255), {{largest, "1152921504606846976"}}},  // more than there can be
+      {caches(56), {{largest, "4611686018427387904"}}},
+      {caches(57), {{largest, "9223372036854775744"}}},  // more than 64 bits can tell
+      {caches(64), {{largest, "4611686018427387840"}}},  // a line less than 56 bits have
   });
 }
 

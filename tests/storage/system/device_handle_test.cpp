@@ -71,6 +71,11 @@ TEST(DeviceHandle, TellsAPersonWhereToLook) {
   adapter[DeviceField::device_type] = "CSMI_HBA";
   adapter[DeviceField::node] = "/dev/mpt2ctl:0";
   EXPECT_EQ(place_in_words(toDeviceInfo(adapter)), "the adapter /dev/mpt2ctl:0");
+  adapter[DeviceField::device_type] = "PHYSICAL_DRIVE";
+  adapter[DeviceField::protocol] = "3";
+  adapter[DeviceField::address] = "CSMI:1:5000510000000001";
+  EXPECT_EQ(place_in_words(toDeviceInfo(adapter)),
+            "the device with SAS address 5000510000000001 behind the adapter /dev/mpt2ctl:0");
 }
 
 }  // namespace

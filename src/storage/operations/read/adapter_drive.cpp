@@ -17,7 +17,6 @@ namespace {
 using namespace names;
 using Schema::NonKestroArrayPhysicalDrive;
 
-constexpr unsigned one_run = 1;  ///< the questions of one reading belong together
 constexpr std::uint16_t solid_state = 1;
 
 /// Of several names of the same kind the second counts: the first is the drive's own, the next that of its port.
@@ -62,14 +61,21 @@ void publish_capacity(Core::AttributeSource& drive, const Capacity& capacity) {
   drive.Publish(ATTR_NAME_MARKETING_BLOCKS, marketingBlocksFor(drive));
 }
 
-/// Without the answer the device isn't found, or not as what it is.
-void ask_for_presence(ConcreteSCSIDevice& device, ScsiCommand& question) {
-  const auto ending = Core::SysMod::Patience().ask([&] {
+using Core::SysMod::Patience;
+
+/// Returns whether there was an answer, as does the next one.
+bool ask_again(ConcreteSCSIDevice& device, ScsiCommand& question, Patience& patience) {
+  return patience.ask([&] {
     question(device);
     return question.ending();
-  });
-  if (ending != Core::SysMod::Ending::answered)
-    search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+  }) == Core::SysMod::Ending::answered;
+}
+
+/// Without the answer the device isn't found, or not as what it is.
+bool ask_for_presence(ConcreteSCSIDevice& device, ScsiCommand& question, Patience& patience) {
+  const bool is_answered = ask_again(device, question, patience);
+  if (!is_answered) search_gaps::add(Core::SysMod::place_in_words(device.handle()), unseen::only_itself);
+  return is_answered;
 }
 
 class SasReader {
@@ -77,7 +83,7 @@ class SasReader {
   explicit SasReader(NonKestroArrayPhysicalDrive& drive) : drive_(drive) {}
 
   bool read() {
-    const auto question = ask_for_presence<SCSIIdentify>();
+    const auto question = ask<SCSIIdentify>(ask_for_presence);
     const auto& inquiry = question.result();
     if (!inquiry) return false;
     const bool is_disk = inquiry->type == 0;
@@ -90,20 +96,16 @@ class SasReader {
 
  private:
   template <class Query>
-  const Query& ask() {
-    return questions_.ask<Query>(drive_, one_run);
-  }
-  template <class Query>
-  Query ask_for_presence() {
+  Query ask(decltype(ask_again)& send = ask_again) {
     Query question;
     question.PassThrough(true);
     question.SetTimeout(DriveQuestions::patience);
-    Operations::ask_for_presence(drive_, question);
+    send(drive_, question, patience_);
     return question;
   }
 
   Kind publish_identity(const StandardInquiry& inquiry) {
-    const auto pages = ask_for_presence<SupportedVPDPages>().pages();  // they tell a SATA drive from others
+    const auto pages = ask<SupportedVPDPages>(ask_for_presence).pages();  // they tell a SATA drive from others
     drive_.Publish(ATTR_NAME_DRIVE_MODEL,
                    trimmed(std::string(field_text(inquiry.vendor)).append(field_text(inquiry.product))));
     drive_.Publish(ATTR_NAME_FIRMWARE_REVISION, trimmed(field_text(inquiry.revision)));
@@ -114,29 +116,30 @@ class SasReader {
 
   std::uint16_t rotation_rate(bool has_characteristics) {
     if (has_characteristics) return ask<VPDPageB1>().result()->rotationRate;
-    const auto& geometry = ask<RigidDiskGeometryModePage>().result();
+    const auto geometry = ask<RigidDiskGeometryModePage>().result();
     return (geometry->page & 0x3F) == 4 ? geometry->rotationRate.value() : std::uint16_t{0};
   }
 
   /// Nothing when the drive doesn't tell it.
   std::optional<Capacity> read_capacity() {
     constexpr std::uint32_t too_many = 0xFFFFFFFF;
-    const auto& small = ask<SCSIReadCapacity10>().result();
+    const auto small = ask<SCSIReadCapacity10>().result();
     if (!small) return std::nullopt;
     if (small->lastBlock != too_many)
       return Capacity{std::uint64_t{small->lastBlock} + 1, static_cast<std::uint16_t>(small->blockSize)};
-    const auto& large = ask<SCSIReadCapacity16>().result();
+    const auto large = ask<SCSIReadCapacity16>().result();
     return large ? Capacity{large->lastBlock + 1, static_cast<std::uint16_t>(large->blockSize)} : Capacity();
   }
 
   NonKestroArrayPhysicalDrive& drive_;
-  DriveQuestions questions_;
+  Patience patience_;
 };
 
 }  // namespace
 
 bool identify(ConcreteSCSIDevice& device, SCSIIdentify& inquiry) {
-  ask_for_presence(device, inquiry);
+  Patience patience;
+  ask_for_presence(device, inquiry, patience);
   return static_cast<bool>(inquiry.result());
 }
 
@@ -144,7 +147,7 @@ bool readSasDrive(NonKestroArrayPhysicalDrive& drive) { return SasReader(drive).
 
 bool readSataDrive(NonKestroArrayPhysicalDrive& drive) {
   DriveQuestions questions;
-  const auto& answer = questions.ask<ATAIdentify>(drive, one_run).result();
+  const auto& answer = questions.ask<ATAIdentify>(drive, 0).result();
   if (!answer) return false;
   const ATAIdentifyData& data = *answer;
   const bool has_large_blocks = data.sectorSize >> 12 & 1;

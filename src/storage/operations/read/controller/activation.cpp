@@ -59,8 +59,9 @@ OperationReturn read_status(Schema::ArrayController& controller) {
     controller.PublishChoice(names::ATTR_NAME_OFA_STATUS, "NOT_ENABLED");
     return result;
   }
-  if (const auto status = ask_now<SenseOFAInitiateStatusTrait>(controller, {}, result))
-    Core::publish(controller, *status, status_rules);
+  auto status = ask_now<SenseOFAInitiateStatusTrait>(controller, {}, result);
+  if (!status) status = ask_now<SenseOFAInitiateStatusTrait>(controller, {}, result = OperationReturn());
+  if (status) Core::publish(controller, *status, status_rules);
   return result;
 }
 
