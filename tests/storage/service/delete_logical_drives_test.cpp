@@ -23,7 +23,7 @@ enum Opcode : std::uint8_t { configure = 0x51, set_parameters = 0x63, set_cache 
 /// The commands to a controller that change something, as "delete 2", "dissolve 3", "share" and "boot".
 Steps steps(const Machine& machine) {
   Steps found;
-  for (const auto& [device, block, sent, wanted, timeout] : machine->traffic.log()) {
+  for (const auto& [device, block, sent, wanted, timeout, interrupted] : machine->traffic.log()) {
     if (block.size() != 10 || block[0] != 0x27) continue;
     const auto number = [&](std::size_t place) { return " " + std::to_string(block[place]); };
     if (block[6] == configure) found.push_back("delete" + number(1));
