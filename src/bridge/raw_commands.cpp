@@ -51,16 +51,15 @@ Word word_in(std::span<const std::uint8_t> sense) {
   return told.key == not_ready ? Word::later : told.key == unit_attention ? Word::news : Word::none;
 }
 
-/// Whoever sends these heeds the answer himself: it may not come because the device is at work with what it was sent.
-bool is_sent_once(const CDB& block) {
-  constexpr std::uint8_t test_unit_ready = 0x00, write_buffer = 0x3B, download_microcode = 0x92;
-  const std::uint8_t operation = block.opCode();
-  return operation == test_unit_ready || operation == write_buffer ||
-         (operation == ata_pass_through_16 && block.get()[14] == download_microcode);
+/// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
+bool brings_firmware(const CDB& block) {
+  constexpr std::uint8_t write_buffer = 0x3B, download_microcode = 0x92;
+  return block.opCode() == write_buffer ||
+         (block.opCode() == ata_pass_through_16 && block.get()[14] == download_microcode);
 }
 
 /// A command of the engine as the storage library takes it. One that fails is sent a second time, unless the device
-/// doesn't know it.
+/// doesn't know it, or may be at work.
 class EngineCommand : public ScsiCommand {
  public:
   EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
@@ -70,7 +69,7 @@ class EngineCommand : public ScsiCommand {
 
  protected:
   bool sendCommand(SCSIDevice& device) override {
-    return send_once(device) || (!is_sent_once(block_) && !tells_unknown(Request().sense) && send_once(device));
+    return send_once(device) || (!brings_firmware(block_) && !tells_unknown(Request().sense) && send_once(device));
   }
 
  private:
@@ -257,7 +256,7 @@ DeviceCommands::Readiness StorageApiVantle::SCSI_TestUnitReady(const std::string
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) return Readiness::silent;
-  if (send(*device, road_to(device, Road::read), TestUnitReady(), {}, "SCSI Test Unit Ready")) return Readiness::ready;
+  if (send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready")) return Readiness::ready;
   switch (word_) {
     case Word::none: return Readiness::silent;
     case Word::later: return Readiness::becoming_ready;

@@ -335,8 +335,8 @@ std::optional<bool> StorageApiVantle::NVME_ActivateWithoutReset(const std::strin
   const Lock lock(*this);
   const auto result =
       commit_nvme_firmware(id, names::ATTR_VALUE_NVME_FIRMWARE_COMMIT_ACTION_ACTIVATE_WITHOUT_RESET, {});
-  if (result && !*result && !result->hasAttribute(names::ATTR_NAME_NVME_COMMAND_STATUS)) return std::nullopt;
-  return result && *result;
+  const bool is_silent = result && !*result && !result->hasAttribute(names::ATTR_NAME_NVME_COMMAND_STATUS);
+  return is_silent ? std::nullopt : std::optional(result && *result);
 }
 
 bool StorageApiVantle::NVME_NDU_Check(const std::string& id) {

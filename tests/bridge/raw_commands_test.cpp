@@ -57,7 +57,7 @@ class RawCommands : public testing::Test {
   std::shared_ptr<Drive> drive;
 };
 
-const Answer rejected = Answer::check(5, 0x24);
+const Answer rejected = Answer::check(5, 0x24), lost{.commandStatus = 0x0B};
 
 TEST_F(RawCommands, SendImagesInSegments) {
   put_behind_controller();
@@ -73,12 +73,13 @@ TEST_F(RawCommands, SendImagesInSegments) {
     bool all, may_run;
   } cases[] = {
       {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, three, true, false},
-      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, true},
-      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, false},
+      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, lost}, three, false, true},
+      {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, rejected}, three, false, false},
+      {0x07, false, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, {}, lost}, three, false, false},
       {0x07, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, {three[0], three[1]}, false, false},
       {0x05, true, 70000, names::ATTR_VALUE_INTERFACE_SAS, {}, {"3B050000000001117000"}, true, false},
       {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, deferred, true, false},
-      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {{}, rejected}, deferred, false, true},
+      {0x0E, true, 512, names::ATTR_VALUE_INTERFACE_SAS, {{}, lost}, deferred, false, true},
       {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_SAS, {}, {deferred[0]}, true, false},
       {0x0E, false, 512, names::ATTR_VALUE_INTERFACE_NVME_SSD, {{}, rejected}, deferred, false, false},
   };

@@ -154,7 +154,7 @@ const std::pair<const char*, Request> requests[] = {
     REQUEST(commands().ATA_DownloadMicrocode(id, {image.data(), 512}, 0x0E, true)),
     REQUEST(commands().ATA_DeviceReset(id)),
     REQUEST(commands().NVME_WriteBuffer(id, image)),
-    REQUEST(commands().NVME_ActivateWithoutReset(id)),
+    REQUEST(commands().NVME_ActivateWithoutReset(id).value_or(false)),
     REQUEST(commands().NVME_NDU_Check(id)),
     REQUEST(commands().BMIC_IdentifyController(id)),
     REQUEST(commands().BMIC_IdentifyPhysicalDrive(id)),

@@ -119,7 +119,7 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
        [](const Machine& machine) { machine->device("sas-drive-3").replace("OTHER", ""); }, 5, 3},
       {"the last drive becomes an array", [](const Machine& machine) { count(machine) = 0; }, 5, 5},
       {"their box gets too hot",
-       [](const Machine& machine) { machine->device<simulator::Enclosure>("enclosure").tells = overheat; }, 1, 0},
+       [](const Machine& machine) { machine->device<simulator::Enclosure>("enclosure").tells = overheat; }, 1, 1},
   };
   for (const auto& [event, happen, flashes, waiting] : cases) {
     SCOPED_TRACE(event);

@@ -192,26 +192,34 @@ TEST_F(SataFlash, IsConfirmedByTheVersionWhenTheLastAnswerIsLost) {
   }
 }
 
-/// It isn't ready after its pause, for so many commands. The first of them takes two minutes.
+/// It isn't ready after its pause. One that is back too late serves the drives that are left.
 TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
+  enum Back { in_time, late, never };
   const std::string drives = "sas-drive\nsas-drive\nsas-drive\nsas-drive\n";
   const std::string arrays =
       "logical-drive drives=1\nlogical-drive drives=2\nlogical-drive drives=3\nlogical-drive drives=4";
   for (const std::string& host : {drives, drives + arrays})
-    for (const bool comes_back : {true, false}) {
+    for (const Back back : {in_time, late, never}) {
       const Machine machine{"controller", host};
       const auto start = machine->now();
-      const auto is_after_pause = [is_paused = false](const Passage& passage) mutable {
-        return std::exchange(is_paused, is_paused || simulator::bmic(0x98)(passage));
+      const auto is_away = [&, clock = machine->traffic.clock(), paused_at = simulator::Clock::Time(-1),
+                            questions = 0](const Passage& passage) mutable {
+        if (paused_at.count() < 0) {
+          if (simulator::bmic(0x98)(passage)) paused_at = clock->now();
+          return false;
+        }
+        questions += simulator::scsi(0x00)(passage);
+        return back == never || (back == late && questions < 2) || clock->now() - paused_at < std::chrono::seconds(100);
       };
-      machine->traffic.disturb(Fault::not_ready, is_after_pause, comes_back ? 100 : 1000000);
-      EXPECT_EQ(run({"--silent"}), 7) << output;
+      machine->traffic.disturb(Fault::not_ready, is_away, always);
+      SCOPED_TRACE(testing::Message() << back << output);
+      EXPECT_EQ(run({"--silent"}), back == in_time ? 1 : 7) << output;
       EXPECT_LT(machine->now() - start, std::chrono::minutes(5)) << output;
       const auto queued = [&](const char* drive) { return machine->device(drive).declaration().get("queued", ""); };
-      EXPECT_EQ(queued("sas-drive"), "") << output;
-      EXPECT_EQ(queued("sas-drive-4"), comes_back ? "SA02" : "") << output;
-      EXPECT_NE(machine->device<simulator::KestroArray>("controller").is_paused, comes_back);
-      EXPECT_NE(output.find("may do no work of its own") != std::string::npos, comes_back) << output;
+      EXPECT_EQ(queued("sas-drive"), back == in_time ? "SA02" : "") << output;
+      EXPECT_EQ(queued("sas-drive-4"), back != never ? "SA02" : "") << output;
+      EXPECT_EQ(machine->device<simulator::KestroArray>("controller").is_paused, back == never);
+      EXPECT_EQ(output.find("may do no work of its own") != std::string::npos, back == never) << output;
     }
 }
 

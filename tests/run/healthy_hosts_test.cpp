@@ -151,4 +151,25 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
 
 INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));
 
+/// One answer in a million gets lost on the way. Whichever it is, the drives of an array get their firmware.
+TEST_F(DrivePackage, SparesNoArrayForAnAnswerThatIsLost) {
+  constexpr const char* host = "controller\nsas-drive\nsas-drive\nlogical-drive raid=1 drives=1-2";
+  std::vector<Passage> commands;
+  {
+    const Machine machine{host};
+    EXPECT_EQ(run({"--silent"}), 1) << output;
+    commands = machine->traffic.log();
+  }
+  for (std::size_t i = 0; i < commands.size(); ++i) {
+    const Machine machine{host};
+    machine->traffic.disturb(simulator::Fault::unheard,
+                             [sent = std::size_t{0}, i](const Passage&) mutable { return sent++ == i; });
+    const int status = run({"--silent"});
+    SCOPED_TRACE(testing::Message() << commands[i] << "\n" << output);
+    EXPECT_EQ(status, 1);
+    for (const char* drive : {"sas-drive", "sas-drive-2"})
+      EXPECT_EQ(machine->device(drive).declaration().get("queued", ""), "SA02") << drive;
+  }
+}
+
 }  // namespace

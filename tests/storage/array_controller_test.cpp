@@ -93,7 +93,7 @@ TEST(ArrayController, TakesNewFirmware) {
   EXPECT_TRUE(run());
   for (const auto& passage : machine->traffic.log())
     if (passage.block.at(6) == 0xF7) {
-      EXPECT_EQ(passage.timeout, 60);
+      EXPECT_EQ(passage.timeout, 240);
     }
   root->Reenumerate();
   EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_FIRMWARE_VERSION_PENDING), "5.10");

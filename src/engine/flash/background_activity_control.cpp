@@ -45,7 +45,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     PausedControllers::Pause& pause = paused_.by_id_[id];
     if (--pause.holders > 0) return;
     is_paused = std::exchange(pause.succeeded, false);
-    pause.is_let_go = is_paused;
+    pause.is_let_go = pause.is_let_go || is_paused;
   }
   const host::MustFinish resuming;
   const auto resume = [&] {

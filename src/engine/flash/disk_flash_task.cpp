@@ -69,12 +69,15 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
   std::vector<const Disk*> drives = {disk};
   std::ranges::copy(array_mates(*disk), std::back_inserter(drives));
   const auto find_busy = [&]() -> const Disk* {
+    int silences = 0;  // the look at the drive will find whether its controller answers
     for (const Disk* drive : drives) {
-      if (settled_.contains(drive)) continue;
+      if (settled_.contains(drive) && !at_work_.contains(drive)) continue;
       const auto is_busy = is_at_work(*drive, drive == disk);
-      if (!is_busy) return nullptr;  // nobody answers, which the look at the drive will find
-      if (*is_busy) return drive;
-      settled_.insert(drive);
+      if (is_busy == true) return drive;
+      if (is_busy)
+        settled_.insert(drive);
+      else if (++silences == 2)
+        break;
     }
     return nullptr;
   };
@@ -85,10 +88,13 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
     busy = ask_until(std::chrono::minutes(5), find_busy, [](const Disk* found) { return !found; });
   if (!busy) return MayBeFlashed();
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
-  logger().printf(logs, "The controller of %s is still flashing %s%s\n", disk->title().c_str(), who.c_str(),
-                  ignored ? ", ignoring..." : "");
+  const auto left = at_work_.find(busy);
+  const std::string why = left != at_work_.end() && left->second == Worker::drive
+                              ? who + " hasn't answered since its flash"
+                              : "Its controller is still flashing " + who;
+  logger().printf(logs, "%s: %s%s\n", disk->title().c_str(), why.c_str(), ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
-  return Outcome(FlashNotAllowed, "Its controller is still flashing " + who + ". Don't reboot the host yet");
+  return Outcome(FlashNotAllowed, why + ". Don't reboot the host yet");
 }
 
 std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
@@ -110,7 +116,7 @@ std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
 }
 
 bool DiskFlashTask::take_back(const Disk& disk, bool is_ours) {
-  return !is_controller_lost() && !at_work_.contains(&disk) && HeldPackage(disk).take_back(is_ours);
+  return !is_controller_lost(disk) && !at_work_.contains(&disk) && HeldPackage(disk).take_back(is_ours);
 }
 
 Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
@@ -232,10 +238,11 @@ Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mo
   const bool behind_array = disk.isType(hal::TypeDrive);
   const HeldPackage held(disk);
   if (behind_array) {
-    const auto answer = held.ask();
-    const bool is_running = answer && answer->is(DDFF_RUNNING),
-               cancelled = !is_running && held.set_status(DDFF_CANCELLED);
-    if (!cancelled && !take_back(disk, false) && (is_running || disk.useDDFF(Disk::FlashType::deferred)))
+    const auto before = held.ask();
+    const bool cancelled = !(before && before->is(DDFF_RUNNING)) && held.set_status(DDFF_CANCELLED);
+    const auto now = before ? held.ask() : before;  // one that doesn't tell would take its time again
+    const bool is_free = now ? now->is_over() || !now->status : cancelled || !disk.useDDFF(Disk::FlashType::deferred);
+    if (!is_free && !take_back(disk, false))
       return Outcome(DirectFlashFailed)
              << name_of(disk)
              << " might lose the new firmware at the next boot: its controller doesn't cancel "
@@ -298,20 +305,17 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
   const bool rewrites = this->rewrites(disk);
   const auto ask = [&] { return held.ask(); };
   // Another package, or an end to this one, would come in the controller's way. It may need a while to begin.
+  constexpr std::uint32_t waiting = DDFF_PENDING | DDFF_PAUSED;
   auto end = ask_until(to_be_back, ask, [&](const auto& answer) {
-    return answer && answer->status && !answer->is(pending ? DDFF_LOADING | DDFF_PENDING : DDFF_PENDING);
+    return answer && answer->status && !answer->is(pending ? waiting | DDFF_LOADING : waiting);
   });
   if (end && end->is(DDFF_RUNNING))
     end = ask_until(std::chrono::minutes(5), ask,
                     [](const auto& answer) { return answer && answer->status && !answer->is(DDFF_RUNNING); });
-  const bool is_told = end && end->status, is_running = end && end->is(DDFF_RUNNING),
-             has_begun = !end || !end->is(DDFF_LOADING | DDFF_PENDING | DDFF_PAUSED);
-  const bool says_that_it_failed =
-      is_told && has_begun && !is_running && !end->is(DDFF_SUCCESS) && (!pending || (rewrites && end->is(DDFF_ERROR)));
-  if (says_that_it_failed) return TryAnotherWay();
-  // The version shows the end where the controller doesn't tell it, unless the drive ran that before.
-  const bool can_confirm = is_told ? has_begun || !rewrites : pending && !rewrites;
-  const auto runs = !is_running && can_confirm ? runs_target(disk) : std::optional(false);
+  const bool is_told = end && end->status, is_running = end && end->is(DDFF_RUNNING), has_ended = end && end->is_over();
+  // The drive's version shows how it ended. Of a drive that ran it before, the controller has to tell.
+  if (rewrites && has_ended && !end->is(DDFF_SUCCESS) && (!pending || end->is(DDFF_ERROR))) return TryAnotherWay();
+  const auto runs = !is_running && (has_ended || !rewrites) ? runs_target(disk) : std::optional(false);
   if (runs == true) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
@@ -325,12 +329,12 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
                                               "the host yet");
   }
   if (!runs) return silent_failure(disk, DDFFFlashFailed);
-  if (end->is(DDFF_PENDING | DDFF_PAUSED | DDFF_SUCCESS) && activationIndeterminate(disk, mode)) {
+  if (end->is(waiting | DDFF_SUCCESS) && activationIndeterminate(disk, mode)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
   }
   logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
-  if (has_begun || take_back(disk, true)) return TryAnotherWay();
+  if (has_ended || take_back(disk, true)) return TryAnotherWay();
   return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
 }
 

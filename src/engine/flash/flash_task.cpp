@@ -76,15 +76,18 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return FlashingInterrupt;
   }
   // A lost controller gets one question for each further device. The device's description would ask it more.
-  if (is_controller_lost_) {
+  if (is_controller_lost(device)) {
     const hal::DeviceBase& controller = *device.getCtrl();
     using enum hal::DeviceCommands::Readiness;
-    is_controller_lost_ = controller.commands().SCSI_TestUnitReady(controller.getID()) == silent;
-    if (is_controller_lost_) return Outcome(FlashNotAllowed) << titles_.at(&device) + ": its controller doesn't answer";
+    const auto answer = controller.commands().SCSI_TestUnitReady(controller.getID());
+    if (answer == silent || answer == becoming_ready)
+      return Outcome(FlashNotAllowed) << titles_.at(&device) + ": its controller doesn't answer";
+    run_->lost_controllers.set(controller.getID(), false);
   }
   report_begin(device);
+  const auto start = host::machine().steady_now();
   if (const auto refusal = wait_for_controller(device)) return *refusal;
-  const auto refusal = look(device);
+  const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start));
   if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
   const Outcome outcome = tryFlashDevice(device);
   look_afterwards(device, outcome);
@@ -121,19 +124,19 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
   closelog();
 }
 
-OutcomeOr<MayBeFlashed> FlashTask::look(FlashDeviceBase& device) {
+OutcomeOr<MayBeFlashed> FlashTask::look(FlashDeviceBase& device, std::chrono::steady_clock::duration patience) {
   const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(device.getCtrl());
-  const auto refusal = ask_until(
-      to_be_back,
+  return ask_until(
+      patience,
       [&]() -> OutcomeOr<MayBeFlashed> {
         if (const auto unwell = checkDevice(device)) return unwell;
         return judge_again(*run_, chosen_.at(&device), device);
       },
       [&, looks = 0](const auto& found) mutable {
-        is_controller_lost_ = found && controller && controller->is_silent();
-        return !found || (++looks > 1 && !is_controller_lost_);
+        const bool is_silent = found && controller && controller->is_silent();
+        if (controller) run_->lost_controllers.set(controller->getID(), is_silent);
+        return !found || (++looks > 1 && !is_silent);
       });
-  return refusal;
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
@@ -198,7 +201,7 @@ void FlashTask::look_afterwards(FlashDeviceBase& device, const Outcome& outcome)
       [](const auto& found) { return !found; });
   if (!problem) return;
   std::string text(problem->reason());
-  if (waits) text += " Its new firmware still waits for the reboot.";
+  if (waits) text += " The drive's new firmware still waits for the reboot.";
   logger().printf(terminal, "%s\n", text.c_str());
   worst_.remark(text);
 } catch (const std::exception&) {  // the flash itself has ended
@@ -214,7 +217,7 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
     const std::string description =
-        is_controller_lost_ ? titles_.at(&device) : text_or_id(device, &FlashDeviceBase::toStr);
+        is_controller_lost(device) ? titles_.at(&device) : text_or_id(device, &FlashDeviceBase::toStr);
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, description.c_str(), text.c_str(),
                     rule, rule);
     logger().printf(terminal, "%s", text.c_str());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <span>
@@ -73,14 +74,15 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   RunContext& context() const { return *run_; }
   ComponentLogger& logger() const { return run_->logger; }
-  /// Whether the controller let its two minutes pass without an answer.
-  bool is_controller_lost() const { return is_controller_lost_; }
+  bool is_controller_lost(const hal::FlashDeviceBase& device) const {
+    return device.getCtrl() && run_->lost_controllers.contains(device.getCtrl()->getID());
+  }
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
   /// The last look before the flash: whether the device is there, well, still the one that was chosen, and still to be
-  /// flashed. No answer that got lost decides that.
-  OutcomeOr<MayBeFlashed> look(hal::FlashDeviceBase& device);
+  /// flashed. No answer that got lost decides that, and a silent controller is waited for.
+  OutcomeOr<MayBeFlashed> look(hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience);
   /// Reads the device afresh, and tells whether it and all that it works with are there and well.
   OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   OutcomeOr<MayBeFlashed> check_status(const hal::FlashDeviceBase& device, const std::string& title) const;
@@ -99,7 +101,6 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const Devices devices_;
   std::map<const hal::FlashDeviceBase*, Identity> chosen_;  ///< as whom each device was chosen
   std::map<const hal::FlashDeviceBase*, std::string> titles_;
-  bool is_controller_lost_ = false;
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

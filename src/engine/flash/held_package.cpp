@@ -35,9 +35,11 @@ bool HeldPackage::set_status(std::uint32_t status) const {
 bool HeldPackage::take_back(bool is_ours) const {
   const auto drop = [&] {
     const auto answer = ask();
-    if (answer && answer->is(DDFF_RUNNING)) return false;
-    const bool is_over = answer && (answer->is_over() || (!answer->status && !is_ours));
-    return !is_ours && (is_over || !answer) ? is_over : set_status(DDFF_CANCELLED) || is_over;
+    const bool is_free = answer && (answer->is_over() || (!answer->status && !is_ours));
+    if ((answer && answer->is(DDFF_RUNNING)) || (!answer && !is_ours) || (is_free && !is_ours)) return is_free;
+    const bool done = set_status(DDFF_CANCELLED);
+    const auto now = ask();
+    return now && now->status ? now->is_over() : done;
   };
   return ask_until(std::chrono::seconds(4), drop, [](bool is_gone) { return is_gone; });
 }

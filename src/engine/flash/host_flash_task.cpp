@@ -108,6 +108,7 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   const std::string pending = ask_pending_firmware(controller);
   if (flashed) return confirm(controller, before, pending);
   hal::Flashed& last = taken ? flashed : taken;
+  if (last.may_wait && pending.empty()) last.remark = "It may still be writing the firmware. Don't reboot the host yet";
   last.may_wait = pending.empty() ? taken || last.may_wait : compare_versions(pending, before) != 0;
   return failure(name, last);
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "engine/flash/background_activity_control.hpp"
@@ -18,6 +19,23 @@
 
 namespace KestroComponent {
 
+/// Controllers that let their two minutes pass without an answer, by their identities.
+class LostControllers {
+ public:
+  bool contains(const std::string& id) {
+    const CommonLock lock(mutex_);
+    return ids_.contains(id);
+  }
+  void set(const std::string& id, bool is_lost) {
+    const CommonLock lock(mutex_);
+    is_lost ? void(ids_.insert(id)) : void(ids_.erase(id));
+  }
+
+ private:
+  CommonMutex mutex_;
+  std::set<std::string> ids_;
+};
+
 /// All who work for a run share it: a flash that hangs in a driver and was given up may outlast the run.
 struct RunContext {
   ComponentLogger logger;
@@ -29,6 +47,7 @@ struct RunContext {
   SystemInterface system;
   CommonTime start = CommonTime();
   PausedControllers paused_controllers = {};
+  LostControllers lost_controllers = {};
   /// Whether a controller was waited for that was still installing firmware on a drive. A run does so once.
   std::atomic<bool> has_waited_for_drive = false;
   std::optional<LastWords> last_words;      ///< until the first flash

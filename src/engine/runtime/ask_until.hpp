@@ -14,7 +14,7 @@ constexpr std::chrono::seconds to_be_back{120};
 ///
 ///   const auto answer = ask_until(to_be_back, [&] { return ask(drive); }, [](const auto& told) { return told; });
 template <class Ask, class Judge>
-auto ask_until(std::chrono::seconds patience, Ask&& ask, Judge&& will_do) {
+auto ask_until(std::chrono::steady_clock::duration patience, Ask&& ask, Judge&& will_do) {
   const auto start = host::machine().steady_now();
   for (bool is_first = true;; is_first = false) {
     auto answer = ask();

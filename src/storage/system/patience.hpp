@@ -32,13 +32,16 @@ class Patience {
   /// A question that takes so long before it fails has run out of time, whatever its driver says.
   explicit Patience(std::chrono::microseconds limit = std::chrono::seconds(15)) : limit_(limit) {}
 
-  /// `send` returns an Ending. A question that fails is sent once more. A device that isn't ready is waited for, and
-  /// one that let two questions run out of time isn't asked any more.
+  /// `send` returns an Ending. A question that fails is sent once more, and so is the first one that runs out of time:
+  /// its answer may have got lost. A device that isn't ready is waited for, and one that has let time run out twice isn't
+  /// asked any more.
   template <class Send>
   Ending ask(Send&& send) {
     for (unsigned failures = 0;;) {
       const Ending ending = sendTimed(send);
-      const bool again = ending == Ending::failed ? ++failures == 1 : ending == Ending::not_ready && wait();
+      const bool again = ending == Ending::failed        ? ++failures == 1
+                         : ending == Ending::out_of_time ? !isOver()
+                                                         : ending == Ending::not_ready && wait();
       if (!again) return ending;
     }
   }

@@ -202,16 +202,20 @@ TEST(Drive, IsGivenTimeToChangeOver) {
   for (const auto& [online, attempts] : {std::pair(true, 5), {false, 15}}) {
     DriveBehindController::set_online(online);
     Drive host(sas);
-    const auto start = machine->now();
-    EXPECT_FALSE(host.drive->isNDUStatusOk("HPD2"));
+    host.answers["SCSI_Inquiry drive"] = inquiry("HPD1");
+    EXPECT_EQ(host.drive->isNDUStatusOk("HPD2"), false);
     EXPECT_EQ(host.calls.size(), attempts);
-    EXPECT_GE(machine->now() - start, std::chrono::seconds(attempts - 1));
+
+    host.answers.clear();
+    const auto start = machine->steady_now();
+    EXPECT_EQ(host.drive->isNDUStatusOk("HPD2"), std::nullopt);
+    EXPECT_EQ(machine->steady_now() - start, std::chrono::minutes(2));
 
     host.calls.clear();
     host.on_call = [&](const std::string& call) {
       if (host.calls.size() == 3) host.answers[call] = inquiry("HPD2");
     };
-    EXPECT_TRUE(host.drive->isNDUStatusOk("HPD2"));
+    EXPECT_EQ(host.drive->isNDUStatusOk("HPD2"), true);
     EXPECT_EQ(host.calls.size(), 3u);
   }
 }
