@@ -192,7 +192,22 @@ TEST_F(SataFlash, IsConfirmedByTheVersionWhenTheLastAnswerIsLost) {
   }
 }
 
-/// It isn't ready after its pause. One that is back too late serves the drives that are left.
+/// It took its image and never answers again. Its driver may hold each command for half a minute.
+TEST_P(FlashCutOff, EndsInTimeWithADriveThatDiesOfIt) {
+  for (const char* while_away : {"refused", "held"}) {
+    const std::string drive = std::string(way.device) + " away=3600 while-away=" + while_away;
+    const Machine machine{way.controller, drive};
+    const auto start = machine->steady_now();
+    const int status = run({"--silent"});
+    SCOPED_TRACE(testing::Message() << while_away << output);
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
+    EXPECT_TRUE(status != 0 || machine->device(way.kind()).back_at().count() == 0);
+    EXPECT_TRUE(status < 3 || says_that_firmware_may_wait());
+  }
+}
+
+/// It isn't ready after its pause. One that is back too late serves the drives that are left: it is asked twice for the
+/// first one then, and once for each of the others.
 TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
   enum Back { in_time, late, never };
   const std::string drives = "sas-drive\nsas-drive\nsas-drive\nsas-drive\n";
@@ -209,7 +224,7 @@ TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
           return false;
         }
         questions += simulator::scsi(0x00)(passage);
-        return back == never || (back == late && questions < 2) || clock->now() - paused_at < std::chrono::seconds(100);
+        return back == never || (back == late && questions < 4) || clock->now() - paused_at < std::chrono::seconds(100);
       };
       machine->traffic.disturb(Fault::not_ready, is_away, always);
       SCOPED_TRACE(testing::Message() << back << output);

@@ -97,6 +97,29 @@ TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
   EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), about_first(0x37)), 1) << "nobody cancels it";
 }
 
+/// The first run was over before the controller was done with the first drive. The next one takes the second drive out
+/// of work only then, and doesn't flash the first one again.
+TEST_F(WaitingFirmware, IsWaitedForByTheNextRun) {
+  const Machine machine{"controller drive-firmware=at-once package-time=700\nsas-drive\nsas-drive",
+                        "logical-drive raid=1 drives=1-2"};
+  const auto begun = [&](std::uint8_t drive) {
+    return std::ranges::count_if(machine->traffic.log(), [=](const simulator::Passage& passage) {
+      return simulator::bmic(0x37)(passage) && passage.block[2] == drive;
+    });
+  };
+  const auto running = [&](const char* drive) { return machine->device(drive).declaration().get("firmware", "SA01"); };
+  for (int runs = 0; runs < 2; ++runs) {
+    SCOPED_TRACE(runs);
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_NE(output.find("Don't reboot the host yet"), std::string::npos) << output;
+    EXPECT_EQ(running("sas-drive"), runs == 0 ? "SA01" : "SA02") << output;
+    EXPECT_EQ(begun(0), 1) << output;
+    EXPECT_EQ(begun(1), runs) << output;
+  }
+  machine->sleep(std::chrono::minutes(10));
+  EXPECT_EQ(run({"--silent"}), 2) << output;
+}
+
 /// Its array loses a drive while the second is flashed, and can't spare another one when the host boots.
 TEST_F(WaitingFirmware, IsTakenBackWhenAnArrayCanNoLongerSpareItsDrives) {
   const std::string of_array = ", of the same array, ", place = " (Kestro Array ZANTRO 0800 in Slot 1)";

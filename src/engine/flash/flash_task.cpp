@@ -51,8 +51,9 @@ FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
       tree_(run_->system.getDeviceTree()),
       devices_(std::move(devices)) {
   for (const FlashDeviceBase* device : devices_) {
-    chosen_.emplace(device, Identity::of(*device));
-    titles_.emplace(device, device->title());
+    const hal::DeviceBase* const controller = device->getCtrl();
+    chosen_[device] = {Identity::of(*device), device->title(),
+                       controller && controller != device && controller->isType(hal::TypeKestroArray)};
   }
 }
 
@@ -72,18 +73,12 @@ void FlashTask::run() {
 
 Outcome FlashTask::flash(FlashDeviceBase& device) try {
   if (StopSignals::last()) {
-    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", titles_.at(&device).c_str());
+    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", chosen_.at(&device).title.c_str());
     return FlashingInterrupt;
   }
-  // A lost controller gets one question for each further device. The device's description would ask it more.
-  if (is_controller_lost(device)) {
-    const hal::DeviceBase& controller = *device.getCtrl();
-    using enum hal::DeviceCommands::Readiness;
-    const auto answer = controller.commands().SCSI_TestUnitReady(controller.getID());
-    if (answer == silent || answer == becoming_ready)
-      return Outcome(FlashNotAllowed) << titles_.at(&device) + ": its controller doesn't answer";
-    run_->lost_controllers.set(controller.getID(), false);
-  }
+  // The device's description would ask its controller, too.
+  if (is_controller_lost(device) && !finds_controller(device))
+    return Outcome(FlashNotAllowed) << chosen_.at(&device).title + ": its controller doesn't answer";
   report_begin(device);
   const auto start = host::machine().steady_now();
   if (const auto refusal = wait_for_controller(device)) return *refusal;
@@ -124,24 +119,33 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
   closelog();
 }
 
+bool FlashTask::finds_controller(const FlashDeviceBase& device) {
+  if (!chosen_.at(&device).is_behind_array) return true;
+  using enum hal::DeviceCommands::Readiness;
+  const std::string id = device.getCtrl()->getID();
+  const auto answer = device.commands().SCSI_TestUnitReady(id);
+  const bool is_found = answer != silent && answer != becoming_ready;
+  run_->lost_controllers.set(id, !is_found);
+  return is_found;
+}
+
 OutcomeOr<MayBeFlashed> FlashTask::look(FlashDeviceBase& device, std::chrono::steady_clock::duration patience) {
   const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(device.getCtrl());
   return ask_until(
       patience,
       [&]() -> OutcomeOr<MayBeFlashed> {
-        if (const auto unwell = checkDevice(device)) return unwell;
-        return judge_again(*run_, chosen_.at(&device), device);
+        auto refusal = checkDevice(device);
+        if (!refusal) refusal = judge_again(*run_, chosen_.at(&device).identity, device);
+        if (refusal && controller && controller->is_silent()) run_->lost_controllers.set(controller->getID(), true);
+        return refusal;
       },
-      [&, looks = 0](const auto& found) mutable {
-        const bool is_silent = found && controller && controller->is_silent();
-        if (controller) run_->lost_controllers.set(controller->getID(), is_silent);
-        return !found || (++looks > 1 && !is_silent);
-      });
+      [&, looks = 0](const auto& refusal) mutable { return !refusal || (++looks > 1 && !is_controller_lost(device)); });
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
-  const std::string title = device.title();  // afterwards a device that is gone tells none
+  if (!finds_controller(device)) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
+  const std::string& title = chosen_.at(&device).title;  // a device that is gone tells none
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
   if (!device.getInterface()->exists(device.getID())) {
@@ -169,7 +173,7 @@ OutcomeOr<MayBeFlashed> FlashTask::check_status(const FlashDeviceBase& device, c
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::check_serial_number(const FlashDeviceBase& device) const {
-  const Identity &chosen = chosen_.at(&device), now = Identity::of(device);
+  const Identity &chosen = chosen_.at(&device).identity, now = Identity::of(device);
   const std::string &expected = chosen.serial_number, &current = now.serial_number;
   if (current == expected) return MayBeFlashed();
   logger().printf(engineering, "Device %s serial number mismatch: expected <%s> but was <%s>\n", device.title().c_str(),
@@ -217,7 +221,7 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
     const std::string description =
-        is_controller_lost(device) ? titles_.at(&device) : text_or_id(device, &FlashDeviceBase::toStr);
+        is_controller_lost(device) ? chosen_.at(&device).title : text_or_id(device, &FlashDeviceBase::toStr);
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, description.c_str(), text.c_str(),
                     rule, rule);
     logger().printf(terminal, "%s", text.c_str());
@@ -276,7 +280,7 @@ void FlashTask::load_image(const FlashDeviceBase& device) {
 
 std::string FlashTask::toStr() const {
   std::vector<std::string> titles;
-  for (const FlashDeviceBase* device : devices_) titles.push_back(titles_.at(device));
+  for (const FlashDeviceBase* device : devices_) titles.push_back(chosen_.at(device).title);
   return "[" + Container::join(titles, "\n         ") + "]: " + std::to_string(worst_.code()) + "\n  " +
          String::replaceAll(trimmed(worst_.text()), "\n", "\n  ") + "\n";
 }

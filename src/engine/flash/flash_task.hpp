@@ -80,6 +80,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
+  /// Puts the device's controller one question. All looks at a device would ask a silent one many more.
+  bool finds_controller(const hal::FlashDeviceBase& device);
   /// The last look before the flash: whether the device is there, well, still the one that was chosen, and still to be
   /// flashed. No answer that got lost decides that, and a silent controller is waited for.
   OutcomeOr<MayBeFlashed> look(hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience);
@@ -99,8 +101,13 @@ class FlashTask : public SafeTask, public PrintableInterface {
   const std::shared_ptr<RunContext> run_;
   const std::shared_ptr<hal::FlashDeviceBase> tree_;  ///< keeps the devices
   const Devices devices_;
-  std::map<const hal::FlashDeviceBase*, Identity> chosen_;  ///< as whom each device was chosen
-  std::map<const hal::FlashDeviceBase*, std::string> titles_;
+  /// As whom a device was chosen.
+  struct Chosen {
+    Identity identity;
+    std::string title;
+    bool is_behind_array;  ///< a controller that answers questions of its own
+  };
+  std::map<const hal::FlashDeviceBase*, Chosen> chosen_;
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

@@ -33,16 +33,18 @@ class Patience {
   explicit Patience(std::chrono::microseconds limit = std::chrono::seconds(15)) : limit_(limit) {}
 
   /// `send` returns an Ending. A question that fails is sent once more, and so is the first one that runs out of time:
-  /// its answer may have got lost. A device that isn't ready is waited for, and one that has let time run out twice isn't
-  /// asked any more.
+  /// any answer can get lost. A device that isn't ready is waited for, and one that let two questions run out of time
+  /// isn't asked any more.
   template <class Send>
   Ending ask(Send&& send) {
-    for (unsigned failures = 0;;) {
+    for (bool is_repeated = false;;) {
+      const unsigned silences = silences_;
       const Ending ending = sendTimed(send);
-      const bool again = ending == Ending::failed        ? ++failures == 1
-                         : ending == Ending::out_of_time ? !isOver()
-                                                         : ending == Ending::not_ready && wait();
-      if (!again) return ending;
+      if (ending == Ending::not_ready && wait()) continue;
+      const bool may_be_lost = ending == Ending::failed || (ending == Ending::out_of_time && silences == 0);
+      if (is_repeated || !may_be_lost) return ending;
+      is_repeated = true;
+      silences_ = silences;
     }
   }
   /// The same about a part of the device. However long that takes, the device itself isn't silent for it.

@@ -244,7 +244,7 @@ TEST(ControllerIdentity, TellsHowManyLogicalDrivesToLookFor) {
                {3, true, {}, 3, 3},
                {3, true, Fault::failed, 3, 1},
                {3, true, Fault::refused, 3, 1},
-               {3, true, Fault::timed_out, 2, 1},
+               {3, true, Fault::timed_out, 3, 1},
                {3, true, Fault::not_ready, 1 + 61, 1},  // and is asked again for two minutes
                {60000, false, {}, 64, 0}};
   for (const auto& [told, has_drives, at_second, expected, looked_at] : cases) {

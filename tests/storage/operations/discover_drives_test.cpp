@@ -137,7 +137,7 @@ TEST(DiscoverDrives, FindsThemOnceTheControllerAnswersInFull) {
 
 TEST(DiscoverDrives, ReachesThemOnceTheControllerListsThem) {
   const Machine machine{"controller", "sas-drive serial=S"};
-  machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0xC3));
+  machine->traffic.disturb(simulator::Fault::timed_out, simulator::scsi(0xC3), 2);
   const auto root = read(machine);
   const auto serial_number = [&] {
     return value_of(*Core::findDown<Schema::PhysicalDrive>(*root).at(0), ATTR_NAME_VPD80_SERIAL_NUMBER);
