@@ -7,6 +7,7 @@
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/thread.hpp"
 #include "storage/command/controller_command.hpp"
+#include "storage/common/fresh_answers.hpp"
 #include "storage/schema/array_controller.hpp"
 
 namespace hal {
@@ -47,6 +48,18 @@ std::optional<StorageApiVantle::Drive> StorageApiVantle::drive(const std::string
   const auto value = number_in<std::uint16_t>(number);
   if (!value) return std::nullopt;
   return Drive{controller, *value, "(disk " + number};
+}
+
+bool StorageApiVantle::BMIC_Answers(const std::string& id) {
+  const Lock lock(*this);
+  const Device controller = findDevice(id);
+  if (!controller) return false;
+  const Common::FreshAnswers now;
+  SenseControllerCommand<IdentifyControllerTrait> question;
+  question.SetNumMaxRetries(0);
+  constexpr std::uint8_t unit_attention = 6;
+  return send(*controller, question, "Identify Controller") || question.isAnswered() ||
+         question.bSenseKey() == unit_attention;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {

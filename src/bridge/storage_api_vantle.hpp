@@ -63,6 +63,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   std::optional<bool> NVME_ActivateWithoutReset(const std::string& id) override;
   bool NVME_NDU_Check(const std::string& id) override;
 
+  bool BMIC_Answers(const std::string& id) override;
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override;
   std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) override;
   bool BMIC_WriteDeferredUpdate(const std::string& id, ConstBytes package) override;

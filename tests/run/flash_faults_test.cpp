@@ -223,7 +223,7 @@ TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
           if (simulator::bmic(0x98)(passage)) paused_at = clock->now();
           return false;
         }
-        questions += simulator::scsi(0x00)(passage);
+        questions += simulator::bmic(0x11)(passage);
         return back == never || (back == late && questions < 4) || clock->now() - paused_at < std::chrono::seconds(100);
       };
       machine->traffic.disturb(Fault::not_ready, is_away, always);

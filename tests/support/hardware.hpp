@@ -106,6 +106,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
     return send("NVME_ActivateWithoutReset", id);
   }
   bool NVME_NDU_Check(const std::string& id) override { return send("NVME_NDU_Check", id); }
+  bool BMIC_Answers(const std::string& id) override { return exists(id); }
   std::optional<Bytes> BMIC_IdentifyController(const std::string& id) override {
     return answer("BMIC_IdentifyController", id);
   }

@@ -121,10 +121,8 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
 
 bool FlashTask::finds_controller(const FlashDeviceBase& device) {
   if (!chosen_.at(&device).is_behind_array) return true;
-  using enum hal::DeviceCommands::Readiness;
   const std::string id = device.getCtrl()->getID();
-  const auto answer = device.commands().SCSI_TestUnitReady(id);
-  const bool is_found = answer != silent && answer != becoming_ready;
+  const bool is_found = device.commands().BMIC_Answers(id);
   run_->lost_controllers.set(id, !is_found);
   return is_found;
 }

@@ -102,6 +102,8 @@ class DeviceCommands {
   /// Whether the drive can take new firmware without a reset.
   virtual bool NVME_NDU_Check(const std::string& id) = 0;
 
+  /// Whether a RAID controller answers, which is asked once.
+  virtual bool BMIC_Answers(const std::string& id) = 0;
   // What a controller told when the device was last read.
   virtual std::optional<Bytes> BMIC_IdentifyController(const std::string& id) = 0;
   virtual std::optional<Bytes> BMIC_IdentifyPhysicalDrive(const std::string& id) = 0;
