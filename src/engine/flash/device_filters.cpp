@@ -1,11 +1,14 @@
 #include "engine/flash/device_filters.hpp"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
+#include <system_error>
 
 #include "base/text.hpp"
 #include "engine/direct/direct_device.hpp"
 #include "engine/runtime/extensions.hpp"
+#include "engine/runtime/files.hpp"
 #include "engine/runtime/version.hpp"
 #include "engine/xml/xml_device_matcher.hpp"
 
@@ -26,8 +29,10 @@ void add_all_below(FlashDeviceBase& device, hal::FlashDevices& devices) {
     if (auto* const below = dynamic_cast<FlashDeviceBase*>(child)) add_all_below(*below, devices);
 }
 
-DeviceFilter::Verdict ask(const DeviceFilter& filter, FlashDeviceBase& device) {
+DeviceFilter::Verdict ask(const DeviceFilter& filter, FlashDeviceBase& device) try {
   return device.getInterface() && !device.getID().empty() ? filter.judge(device) : drop_all;
+} catch (const DirectDevice::UntoldException&) {
+  return keep;
 }
 
 void walk(FlashDeviceBase& device, DeviceFilter& filter) {
@@ -179,6 +184,9 @@ DeviceFilter SupportFilter(const std::vector<Requirement>& requirements) {
           }};
 }
 
+namespace {
+
+/// A SAS drive of the tree knows the commands that it is to be flashed with.
 DeviceFilter SpecFilter() {
   return {.rule = "Disk devices must have SPC-2, SPC-3, SPC-4 or SPC-5", .judge = [](FlashDeviceBase& device) {
             const auto* const disk = dynamic_cast<const Disk*>(&device);
@@ -191,6 +199,7 @@ DeviceFilter SpecFilter() {
           }};
 }
 
+/// New firmware can be brought to the device: behind some controllers it can't to enclosure processors.
 DeviceFilter ReachFilter() {
   return {.rule = "There is no way to update it behind this controller", .judge = [](FlashDeviceBase& device) {
             const auto* const processor = dynamic_cast<const hal::FlashDevice::SEP*>(&device);
@@ -198,6 +207,7 @@ DeviceFilter ReachFilter() {
           }};
 }
 
+/// The device and all that it works with are well, unless the run is told to ignore that.
 DeviceFilter StatusFilter(const RunContext& run) {
   return unless({"force-ignore-bad-dev-status"}, run,
                 {.rule = "Requires device and all attached and associated devices to have \"OK\" status",
@@ -207,6 +217,7 @@ DeviceFilter StatusFilter(const RunContext& run) {
                  }});
 }
 
+/// What TASK.xml says. At the choice it can also have a device flashed after a reboot only.
 DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
   const auto& restrictions = run.task.getNode("dependencies/restrictions").getElements();
   const auto restriction = restrictions.empty() ? nullptr : std::make_shared<Restriction>(restrictions.front(), moment);
@@ -220,6 +231,47 @@ DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
     }
   };
   return {.rule = run.task.getNode("dependencies/description").getValue(), .judge = judge};
+}
+
+DeviceFilter ImageFilter(const RunContext& run) {
+  return {.rule = "The package's description names no firmware image for drives behind such controllers",
+          .judge = [has_image = !image_for_drives(run).empty()](FlashDeviceBase& device) {
+            return keep_if(has_image || is_in_tree(device));
+          }};
+}
+
+}  // namespace
+
+std::vector<RefusalRule> refusal_rules(RunContext& run, Moment moment) {
+  constexpr bool all_roads = true, tree_only = false, for_good = true;
+  using enum RefusalRule::Manner;
+  return {
+      {RestrictionFilter(run, moment), all_roads, quietly}, {SpecFilter(), tree_only, quietly},
+      {ReachFilter(), tree_only, aloud, for_good},          {StatusFilter(run), all_roads, to_be_named},
+      {ImageFilter(run), all_roads, to_be_named},
+  };
+}
+
+std::string image_for_drives(const RunContext& run) {
+  const std::string name = run.component.getFirmwareImageName();
+  const std::string path = FileManager::FileInterface::join(run.directory, name);
+  std::error_code error;
+  const bool usable = !name.empty() && std::filesystem::is_regular_file(path, error) &&
+                      std::filesystem::file_size(path, error) > 0 && !error;
+  return usable ? path : "";
+}
+
+std::string fault_of(const FlashDeviceBase& device) {
+  const hal::Health health = device.areAllOk();
+  if (health) return {};
+  const std::string why = health.device->getAttr(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
+  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word() +
+         (why.empty() ? "" : " (" + why + ")");
+}
+
+std::string fault_of(const DirectDrive& drive) {
+  const std::string fault = drive.fault();
+  return fault.empty() ? "" : "Status: " + hal::Health{false, fault}.word();
 }
 
 bool isFlashTargetQN(const FlashDeviceBase& device) {
@@ -288,15 +340,18 @@ bool Identity::has_serial_number_of(const Identity& other) const {
 
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, FlashDeviceBase& device) {
   if (const auto refusal = check_identity(chosen, Identity::of(device))) return refusal;
-  for (const DeviceFilter& filter : {SpecFilter(), RestrictionFilter(run, Moment::flash), DeviceVendorFilter(run),
-                                     BlankVersionFilter(run), DowngradeFilter(run), RewriteFilter(run)})
+  for (const RefusalRule& rule : refusal_rules(run, Moment::flash))
+    if ((rule.is_for_all_roads || is_in_tree(device)) && is_left_out(device, rule.filter))
+      return Outcome(rule.filter.outcome) << rule.filter.rule;
+  for (const DeviceFilter& filter :
+       {DeviceVendorFilter(run), BlankVersionFilter(run), DowngradeFilter(run), RewriteFilter(run)})
     if (is_left_out(device, filter)) return Outcome(filter.outcome) << filter.rule;
   return MayBeFlashed();
 }
 
 bool keeps(const DeviceFilter& filter, const DirectDrive& drive) {
   DirectDevice device(drive);
-  return filter.judge(device.device) == keep;
+  return ask(filter, device.device) == keep;
 }
 
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const DirectDrive& chosen, const DirectDrive& now) {

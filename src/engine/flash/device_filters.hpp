@@ -46,20 +46,35 @@ struct Requirement {
 };
 std::vector<Requirement> getSupportedRequirements(const ComponentXmlHandler& component);
 
-// Which devices can be flashed.
 /// The package fits the device.
 DeviceFilter SupportFilter(const std::vector<Requirement>& requirements);
-/// A SAS drive of the tree knows the commands that it is to be flashed with.
-DeviceFilter SpecFilter();
-/// New firmware can be brought to the device: behind some controllers it can't to enclosure processors.
-DeviceFilter ReachFilter();
-/// The device and all that it works with are well, unless the run is told to ignore that.
-DeviceFilter StatusFilter(const RunContext& run);
-/// What TASK.xml says. At the choice it can also have a device flashed after a reboot only.
-enum class Moment { choice, flash };
-DeviceFilter RestrictionFilter(RunContext& run, Moment moment);
 
-// Which of them are to be flashed, unless somebody insists.
+enum class Moment { choice, flash };
+
+/// A reason not to flash a device that the package fits, whoever wants it.
+struct RefusalRule {
+  DeviceFilter filter;
+  /// Also for drives that only their MegaRAID or Marvell controller tells of, or that it tells of, too. What it has no
+  /// word for accuses none of them.
+  bool is_for_all_roads;
+  enum Manner {
+    quietly,      ///< only the logs say which devices it is against
+    aloud,        ///< the terminal, too
+    to_be_named,  ///< and so does the end of a run that calls all others up to date
+  } refuses;
+  bool is_final = false;  ///< such a device doesn't count as supported
+};
+
+/// All of them, a row each. They hold at the choice, and again right before the flash.
+std::vector<RefusalRule> refusal_rules(RunContext& run, Moment moment);
+
+/// The package's image for drives that the tree doesn't know. Empty when it has none that could be sent.
+std::string image_for_drives(const RunContext& run);
+/// "Status: FAILED", or whose status is to blame: that of a device it works with. Empty when all are well.
+std::string fault_of(const hal::FlashDeviceBase& device);
+std::string fault_of(const DirectDrive& drive);
+
+// Which devices are to be flashed, unless somebody insists.
 /// Of other makers' drives only those of the tree are left alone.
 DeviceFilter DeviceVendorFilter(const RunContext& run);
 /// A controller that doesn't say what it runs may run newer firmware.

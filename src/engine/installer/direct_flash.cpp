@@ -1,8 +1,6 @@
 #include "engine/installer/direct_flash.hpp"
 
-#include <filesystem>
 #include <set>
-#include <system_error>
 #include <utility>
 
 #include "base/text.hpp"
@@ -149,15 +147,6 @@ void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vect
 }
 
 }  // namespace
-
-std::string image_for_drives(const RunContext& run) {
-  const std::string name = run.component.getFirmwareImageName();
-  const std::string path = FileManager::FileInterface::join(run.directory, name);
-  std::error_code error;
-  const bool usable = !name.empty() && std::filesystem::is_regular_file(path, error) &&
-                      std::filesystem::file_size(path, error) > 0 && !error;
-  return usable ? path : "";
-}
 
 void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen) {
   flash_targets(*state.run, state.dunmar, chosen);

@@ -8,9 +8,6 @@
 
 namespace KestroComponent {
 
-/// The one firmware image for all such drives. Empty when the package has none that could be sent.
-std::string image_for_drives(const RunContext& run);
-
 // The outcome of all is left with the drives of the state.
 void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen);
 void pelloxflashTargets(InstallerState& state, const std::vector<PelloxDrive>& chosen);

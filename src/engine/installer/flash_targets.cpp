@@ -40,19 +40,6 @@ std::vector<std::string> titles_of(const FlashDevices& devices) {
   return titles;
 }
 
-/// "Status: FAILED", or whose status is to blame: that of a device it works with.
-std::string fault_of(const FlashDeviceBase& device) {
-  const hal::Health health = device.areAllOk();
-  if (health) return {};
-  const std::string why = health.device->getAttr(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
-  return "Status" + (health.device == &device ? "" : " of " + health.device->title()) + ": " + health.word() +
-         (why.empty() ? "" : " (" + why + ")");
-}
-std::string fault_of(const DirectDrive& drive) {
-  const std::string fault = drive.fault();
-  return fault.empty() ? "" : "Status: " + hal::Health{false, fault}.word();
-}
-
 /// Devices that aren't flashed for the same reason, though the package fits them.
 struct LeftOut {
   std::string rule;
@@ -135,27 +122,28 @@ void report_unwell_controllers(const InstallerState& state) {
   log_report(run, everywhere, unwell);
 }
 
-/// What the rules are against among the devices that the package fits. The reports come in this order.
-struct Refusals {
-  LeftOut restricted, off_spec, out_of_reach, unhealthy,
-      without_image{"The package's description names no firmware image for drives behind such controllers", everywhere};
+/// What a rule is against among the devices that the package fits.
+struct Refusal {
+  explicit Refusal(RefusalRule of)
+      : rule(std::move(of)), devices{rule.filter.rule, rule.refuses == RefusalRule::quietly ? logs : everywhere} {}
+
+  RefusalRule rule;
+  LeftOut devices;
 };
 
 /// A drive of the tree that was refused isn't flashed on another road either.
 template <class Drive>
-void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, const FlashDevices& restricted,
-                  const FlashDevices& unhealthy, Refusals& refusals) {
-  RunContext& run = *state.run;
-  const bool has_image = !image_for_drives(run).empty();
-  const DeviceFilter restriction = RestrictionFilter(run, Moment::choice), rewrite = RewriteFilter(run);
+void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, std::vector<Refusal>& refusals) {
+  const DeviceFilter rewrite = RewriteFilter(*state.run);
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
-    LeftOut* const reason = !has_image                                                  ? &refusals.without_image
-                            : has_twin(restricted, drive) || !keeps(restriction, drive) ? &refusals.restricted
-                            : has_twin(unhealthy, drive)                                ? &refusals.unhealthy
-                                                                                        : nullptr;
-    if (reason) reason->add(state, drive.getXmlDeviceID(), drive.title());
-    refusals.without_image.outdated += reason == &refusals.without_image && keeps(rewrite, drive);
-    return reason;
+    for (auto& [rule, devices] : refusals) {
+      const bool is_kept = !rule.is_for_all_roads || keeps(rule.filter, drive);
+      if (is_kept && !(rule.is_for_all_roads && has_twin(rule.filter.dropped, drive))) continue;
+      devices.add(state, drive.getXmlDeviceID(), drive.title());
+      devices.outdated += !is_kept && keeps(rewrite, drive);  // its twin counts already
+      return true;
+    }
+    return false;
   });
 }
 
@@ -197,44 +185,49 @@ void report_supported(InstallerState& state) {
 void filterFlashCandidates(InstallerState& state) {
   RunContext& run = *state.run;
   const std::vector<Requirement> requirements = getSupportedRequirements(run.component);
-  DeviceFilter support = SupportFilter(requirements), spec = SpecFilter(), reach = ReachFilter(),
-               restriction = RestrictionFilter(run, Moment::choice), status = StatusFilter(run);
-  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), {&support, &spec, &reach, &restriction, &status});
-  state.supportedDevices = both(support.kept, reach.kept);
+  DeviceFilter support = SupportFilter(requirements);
+  std::vector<Refusal> refusals;
+  for (RefusalRule& rule : refusal_rules(run, Moment::choice)) refusals.emplace_back(std::move(rule));
+  DeviceFilters filters = {&support};
+  for (Refusal& refusal : refusals) filters.push_back(&refusal.rule.filter);
+  state.flashCandidates = find_flashable(*run.system.getDeviceTree(), filters);
+  state.supportedDevices = support.kept;
 
-  const FlashDevices restricted = both(support.kept, restriction.dropped), off_spec = both(support.kept, spec.dropped),
-                     out_of_reach = both(support.kept, reach.dropped), unhealthy = both(support.kept, status.dropped);
-  state.silentDevices = unhealthy;
-  std::erase_if(state.silentDevices,
-                [&](FlashDeviceBase* device) { return !is_silent(*device) || restricted.contains(device); });
-  Refusals refusals{{restriction.rule}, {spec.rule}, {reach.rule, everywhere}, {status.rule, everywhere}};
-  for (const FlashDeviceBase* device : restricted) refusals.restricted.add(state, device->getID(), device->title());
-  for (const FlashDeviceBase* device : off_spec) refusals.off_spec.add(state, device->getID(), device->title());
-  for (const FlashDeviceBase* device : out_of_reach) refusals.out_of_reach.add(state, device->getID(), device->title());
-  for (const FlashDeviceBase* device : unhealthy)
-    refusals.unhealthy.add(state, device->getID(), device->title(), fault_of(*device));
+  const DeviceFilter rewrite = RewriteFilter(run);
+  for (auto& [rule, devices] : refusals) {
+    FlashDevices& refused = rule.filter.dropped;
+    refused = both(support.kept, refused);
+    for (FlashDeviceBase* device : refused) {
+      const bool is_for_its_state = rule.refuses == RefusalRule::to_be_named, cannot_tell = is_silent(*device);
+      devices.add(state, device->getID(), device->title(), is_for_its_state ? fault_of(*device) : "");
+      devices.outdated += !cannot_tell && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
+      if (is_for_its_state && cannot_tell) state.silentDevices.insert(device);
+      if (rule.is_final) state.supportedDevices.erase(device);
+    }
+  }
+  for (const Refusal& refusal : refusals)
+    if (refusal.rule.refuses != RefusalRule::to_be_named)
+      for (FlashDeviceBase* device : refusal.rule.filter.dropped) state.silentDevices.erase(device);
 
   const auto take = [&](auto& drives) {
     match(drives, requirements, run.component.getVersion());
     drop_twins(state, drives.candidateDrives);
-    drop_refused(state, drives, restricted, unhealthy, refusals);
+    drop_refused(state, drives, refusals);
   };
   take(state.dunmar);
   take(state.pellox);
-  const DeviceFilter rewrite = RewriteFilter(run);
-  refusals.unhealthy.outdated = std::ranges::count_if(unhealthy, [&](FlashDeviceBase* device) {
-    return !state.silentDevices.contains(device) && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
-  });
-  for (const LeftOut* devices : {&refusals.unhealthy, &refusals.without_image})
-    if (devices->outdated != 0)
-      state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices->outdated, devices->rule);
 
   report_unsupported(state, support);
-  if (!restriction.rule.empty() && !(restricted.empty() && off_spec.empty()))
-    run.logger.printf(logs, "%s\n", restriction.rule.c_str());
-  for (const LeftOut* devices :
-       {&refusals.restricted, &refusals.off_spec, &refusals.out_of_reach, &refusals.unhealthy, &refusals.without_image})
-    devices->report(run);
+  const bool are_restricted = std::ranges::any_of(refusals, [](const Refusal& refusal) {
+    return refusal.rule.refuses == RefusalRule::quietly && !refusal.rule.filter.dropped.empty();
+  });
+  if (const std::string why = run.task.getNode("dependencies/description").getValue(); are_restricted && !why.empty())
+    run.logger.printf(logs, "%s\n", why.c_str());
+  for (const auto& [rule, devices] : refusals) {
+    devices.report(run);
+    if (rule.refuses == RefusalRule::to_be_named && devices.outdated != 0)
+      state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices.outdated, devices.rule);
+  }
   report_unwell_drives(run, state.dunmar.candidateDrives);
   for (const DunmarDrive& drive : state.dunmar.candidateDrives)
     if (drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME && drive.state == names::ATTR_VALUE_STATE_OFFLINE)
