@@ -76,6 +76,7 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     logger().printf(logs | terminal, "Canceling Flash of <%s>\n", chosen_.at(&device).title.c_str());
     return FlashingInterrupt;
   }
+  allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   // The device's description would ask its controller, too.
   if (is_controller_lost(device) && !finds_controller(device))
     return Outcome(FlashNotAllowed) << chosen_.at(&device).title + ": its controller doesn't answer";
@@ -144,7 +145,6 @@ OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
   if (!finds_controller(device)) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
   const std::string& title = chosen_.at(&device).title;  // a device that is gone tells none
-  allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   device.refresh();
   if (!device.getInterface()->exists(device.getID())) {
     logger().printf(engineering, "Device %s is no longer detected on system\n", title.c_str());
