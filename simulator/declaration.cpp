@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 #include <stdexcept>
 
 #include "base/text.hpp"
@@ -59,7 +58,7 @@ std::chrono::milliseconds Declaration::seconds(std::string_view name) const {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
   if (error != std::errc() || end != text.data() + text.size() || !(seconds >= 0 && seconds <= 3600))
     throw std::invalid_argument(std::string(name) + " is a number of seconds up to 3600, not '" + text + "'");
-  return std::chrono::milliseconds(std::lround(seconds * 1000));
+  return std::chrono::round<std::chrono::milliseconds>(std::chrono::duration<double>(seconds));
 }
 
 void Declaration::set(std::string_view name, std::string_view value) {

@@ -106,6 +106,12 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
                             : "A reboot is required to complete update.\n");
   }
 
+  std::string new_version() const {
+    const std::string& flashes = GetParam().flashes;
+    const std::size_t begin = flashes.rfind(' ', flashes.size() - 3) + 1;
+    return flashes.substr(begin, flashes.size() - 2 - begin);
+  }
+
   /// How often something of an image went out.
   static std::ptrdiff_t pieces_sent(const Machine& machine) {
     using namespace simulator;
@@ -145,7 +151,7 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
     EXPECT_EQ(pieces_sent(machine), pieces);
     if (!healthy.at_once) machine->reboot();
     for (const std::string& device : healthy.devices)
-      EXPECT_NE(machine->device(device).declaration().get("firmware", "old"), "old");
+      EXPECT_EQ(machine->device(device).declaration().get("firmware", "old"), new_version());
   }
 }
 
