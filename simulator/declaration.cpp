@@ -1,7 +1,7 @@
 #include "simulator/declaration.hpp"
 
 #include <algorithm>
-#include <charconv>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "base/text.hpp"
@@ -54,9 +54,9 @@ std::uint8_t Declaration::number(std::string_view name, std::uint8_t fallback) c
 
 std::chrono::milliseconds Declaration::seconds(std::string_view name) const {
   const std::string text = get(name, "0");
-  double seconds = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
-  if (error != std::errc() || end != text.data() + text.size() || !(seconds >= 0 && seconds <= 3600))
+  char* end = nullptr;
+  const double seconds = std::strtod(text.c_str(), &end);
+  if (text.empty() || *end != 0 || !(seconds >= 0 && seconds <= 3600))
     throw std::invalid_argument(std::string(name) + " is a number of seconds up to 3600, not '" + text + "'");
   return std::chrono::round<std::chrono::milliseconds>(std::chrono::duration<double>(seconds));
 }
