@@ -137,6 +137,8 @@ TEST_F(DrivePackage, FlashesNoFurtherDriveThatItsArrayCannotSpare) {
     for (const char* drive : {"sas-drive", "sas-drive-2", "sas-drive-3", "sas-drive-4", "sas-drive-5", "sas-drive-6"})
       queued += machine->device(drive).declaration().get("queued", "") == "SA02";
     EXPECT_EQ(queued, waiting) << output;
+    const bool was_late = flashes == waiting && flashes == 1;  // for the drive that was flashed meanwhile
+    EXPECT_EQ(output.find("The drive's new firmware still waits for the reboot.") != output.npos, was_late) << output;
   }
 }
 
