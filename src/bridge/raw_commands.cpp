@@ -43,12 +43,12 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
          (has_registers(sense) && sense[11] & ata_aborted);
 }
 
-/// What a device says of a command that it didn't carry out.
-Word word_in(std::span<const std::uint8_t> sense) {
+/// What a device shows by the way in which it didn't carry out a command. One that was ready has refused it.
+DeviceCommands::Readiness readiness_in(const SenseData& told) {
+  using enum DeviceCommands::Readiness;
   constexpr std::uint8_t not_ready = 2, unit_attention = 6;
-  const SenseData told = SenseData::parse(sense);
-  if (told.is_refusal()) return Word::refusal;
-  return told.key == not_ready ? Word::later : told.key == unit_attention ? Word::news : Word::none;
+  if (told.is_refusal()) return ready;
+  return told.key == not_ready ? becoming_ready : told.key == unit_attention ? has_news : silent;
 }
 
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
@@ -64,9 +64,6 @@ class EngineCommand : public ScsiCommand {
  public:
   EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
 
-  /// What the device said of it.
-  Word word() const { return word_; }
-
  protected:
   bool sendCommand(SCSIDevice& device) override {
     return send_once(device) || (!brings_firmware(block_) && !tells_unknown(Request().sense) && send_once(device));
@@ -75,16 +72,12 @@ class EngineCommand : public ScsiCommand {
  private:
   bool send_once(SCSIDevice& device) {
     const std::span<std::uint8_t> sense = Request().sense;
-    std::ranges::fill(sense, std::uint8_t{0});
     Request() = SCSIRequestSupport::build(block_, data_, sense);
-    const bool done = device.sendSCSICommand(*this) && Request().good();
-    word_ = word_in(sense);
-    return done;
+    return device.sendSCSICommand(*this) && Request().good();
   }
 
   const CDB& block_;
   const std::span<std::uint8_t> data_;
-  Word word_ = Word::none;
 };
 
 bool is_whole(const SCSIRequest& request) {
@@ -167,7 +160,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     is_answered_ = command.isAnswered();
-    word_ = command.word();
+    readiness_ = readiness_in({command.bSenseKey(), command.bASC(), command.bASCQ(), {}});
     is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
   }
@@ -176,7 +169,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
-  word_ = word_in(sense);
+  readiness_ = readiness_in(SenseData::parse(sense));
   is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
@@ -202,7 +195,8 @@ bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span
   if (!result) return false;
   const bool performed = static_cast<bool>(*result);
   const auto [good, asks_for_data] = verdict_of(sense, performed);
-  word_ = has_registers(sense) || sense[0] != 0 ? word_in(sense) : sense[6] & ata_error ? Word::refusal : Word::none;
+  const bool has_registers_only = sense[0] == 0;
+  readiness_ = has_registers_only && sense[6] & ata_error ? Readiness::ready : readiness_in(SenseData::parse(sense));
   const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
   if (asksForData) *asksForData = asks_for_data;
   log("%u: %s command %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
@@ -243,9 +237,9 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
     do
       sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
-    while (!sent && word_ == Word::news && ++news <= most_news);
+    while (!sent && readiness_ == Readiness::has_news && ++news <= most_news);
     if (sent) continue;
-    sent.refused = word_ == Word::refusal;
+    sent.refused = readiness_ == Readiness::ready;
     sent.all_but_last = !sent.refused && &block == &blocks.back();
     break;
   }
@@ -256,14 +250,8 @@ DeviceCommands::Readiness StorageApiVantle::SCSI_TestUnitReady(const std::string
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) return Readiness::silent;
-  if (send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready")) return Readiness::ready;
-  switch (word_) {
-    case Word::none: return Readiness::silent;
-    case Word::later: return Readiness::becoming_ready;
-    case Word::news: return Readiness::has_news;
-    case Word::refusal: break;  // it's there
-  }
-  return Readiness::ready;
+  const bool done = send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready");
+  return done ? Readiness::ready : readiness_;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {

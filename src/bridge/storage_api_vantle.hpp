@@ -15,14 +15,6 @@
 
 namespace hal {
 
-/// What a device says of a command that it didn't carry out.
-enum class Word {
-  none,     ///< it doesn't answer
-  later,    ///< it isn't ready
-  news,     ///< it has something to tell first, and hasn't judged the command
-  refusal,  ///< it plainly doesn't do it
-};
-
 /// A device's identity is its unique id in the library; the empty one names the root. Every request leaves lines in the
 /// log, and a failed one says there which device, which step and which status.
 class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
@@ -156,7 +148,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   PrintInterface* const log_;
   const Device root_;
-  mutable Word word_ = Word::none;   ///< on the last command
+  mutable Readiness readiness_ = Readiness::ready;  ///< as the last command showed it
   mutable bool is_answered_ = true;  ///< the last command, if only by a word that the device doesn't know it
   mutable bool is_whole_ = true;     ///< what it brought
   std::set<std::string> left_open_;  ///< devices that didn't answer
