@@ -246,9 +246,13 @@ std::vector<RefusalRule> refusal_rules(RunContext& run, Moment moment) {
   constexpr bool all_roads = true, tree_only = false, for_good = true;
   using enum RefusalRule::Manner;
   return {
-      {RestrictionFilter(run, moment), all_roads, quietly}, {SpecFilter(), tree_only, quietly},
-      {ReachFilter(), tree_only, aloud, for_good},          {StatusFilter(run), all_roads, to_be_named},
+      // clang-format off
+      {RestrictionFilter(run, moment), all_roads, quietly},
+      {SpecFilter(), tree_only, quietly},
+      {ReachFilter(), tree_only, aloud, for_good},
+      {StatusFilter(run), all_roads, to_be_named},
       {ImageFilter(run), all_roads, to_be_named},
+      // clang-format on
   };
 }
 
