@@ -63,6 +63,9 @@ T inquire(Device& device, std::uint8_t page = 0) {
   const std::uint8_t block[] = {0x12, page != 0, page, 0, sizeof(T) - 1, 0};
   return record_at<T>(device.execute({.block = block, .wanted = sizeof(T) - 1}).data);
 }
+
+bool is_disk(Device& device) { return inquire<payload::SCSI_STANDARD_INQUIRY_DATA>(device).deviceInfo.bytes[0] == 0; }
+
 /// Returns how long the device took.
 template <class Frame, class... Data>
 Clock::Time exchange_frame(Device& device, Frame& frame, Data... data) {
@@ -73,8 +76,6 @@ Clock::Time exchange_frame(Device& device, Frame& frame, Data... data) {
   put_answer(answer, frame, data...);
   return device.command_time + answer.took;
 }
-
-bool is_disk(Device& device) { return inquire<payload::SCSI_STANDARD_INQUIRY_DATA>(device).deviceInfo.bytes[0] == 0; }
 
 KestroArray::PciIdentity pci_identity(const std::string& text) {
   unsigned ids[4];

@@ -6,6 +6,9 @@
 #include <span>
 
 struct SenseData {
+  /// Some keys.
+  static constexpr std::uint8_t not_ready = 2, illegal_request = 5, unit_attention = 6;
+
   std::uint8_t key = 0;
   std::uint8_t asc = 0;
   std::uint8_t ascq = 0;
@@ -13,10 +16,7 @@ struct SenseData {
 
   /// Whether the device plainly didn't do what it was told. One that isn't ready, or has news to tell first, may do it
   /// the next time.
-  bool is_refusal() const {
-    constexpr std::uint8_t not_ready = 2, unit_attention = 6;
-    return key > not_ready && key != unit_attention;
-  }
+  bool is_refusal() const { return key > not_ready && key != unit_attention; }
 
   /// Reads the fixed and the descriptor format. What did not come, or comes in another format, reads as zero.
   static SenseData parse(std::span<const std::uint8_t> bytes);

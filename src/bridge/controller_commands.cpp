@@ -57,9 +57,8 @@ bool StorageApiVantle::BMIC_Answers(const std::string& id) {
   const Common::FreshAnswers now;
   SenseControllerCommand<IdentifyControllerTrait> question;
   question.SetNumMaxRetries(0);
-  constexpr std::uint8_t unit_attention = 6;
   return send(*controller, question, "Identify Controller") || question.isAnswered() ||
-         question.bSenseKey() == unit_attention;
+         question.bSenseKey() == SenseData::unit_attention;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::BMIC_IdentifyController(const std::string& id) {

@@ -46,9 +46,8 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
 /// What a device shows by the way in which it didn't carry out a command. One that was ready has refused it.
 DeviceCommands::Readiness readiness_in(const SenseData& told) {
   using enum DeviceCommands::Readiness;
-  constexpr std::uint8_t not_ready = 2, unit_attention = 6;
   if (told.is_refusal()) return ready;
-  return told.key == not_ready ? becoming_ready : told.key == unit_attention ? has_news : silent;
+  return told.key == SenseData::not_ready ? becoming_ready : told.key == SenseData::unit_attention ? has_news : silent;
 }
 
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
@@ -148,6 +147,8 @@ StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road othe
 
 bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
                             const std::string& description, bool* asksForData) const {
+  readiness_ = Readiness::silent;
+  is_answered_ = true;  // as far as one can tell
   if (road == Road::ata) return send_ata(device, block, data, description, asksForData);
   const unsigned thread = CommonThread::getCurrentThreadID();
   log("\n%u: Sending %s %s to device %s\n", thread, description.c_str(), road == Road::request ? "request" : "command",

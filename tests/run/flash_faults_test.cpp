@@ -238,6 +238,22 @@ TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {
     }
 }
 
+/// It is busy with what it was given.
+TEST_F(DrivePackage, WaitsForAControllerThatFallsSilentAfterAFlash) {
+  const Machine machine{"controller", "sas-drive\nsas-drive"};
+  const auto queued = [&](const char* drive) { return machine->device(drive).declaration().get("queued", ""); };
+  machine->traffic.disturb(
+      Fault::not_ready,
+      [&, clock = machine->traffic.clock(), since = simulator::Clock::Time(-1)](const Passage& passage) mutable {
+        if (since.count() < 0 && simulator::bmic(0x11)(passage) && queued("sas-drive") != "") since = clock->now();
+        return since.count() >= 0 && clock->now() - since < std::chrono::seconds(60);
+      },
+      always);
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  EXPECT_EQ(queued("sas-drive") + queued("sas-drive-2"), "SA02SA02") << output;
+  EXPECT_EQ(output.find("answer"), std::string::npos) << output;
+}
+
 /// It may be locked, or about to take over firmware of its own.
 class Gates : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:

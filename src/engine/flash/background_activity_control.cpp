@@ -52,8 +52,7 @@ BackgroundActivityControl::~BackgroundActivityControl() {
     return hal::succeeds([&] { return controller_->commands().BMIC_ResumeBackgroundActivity(id); });
   };
   // One that it missed would leave it paused for good. Many controllers know neither command.
-  const bool resumed =
-      is_paused ? ask_until(std::chrono::seconds(4), resume, [](bool done) { return done; }) : resume();
+  const bool resumed = is_paused ? ask_until(std::chrono::seconds(4), resume) : resume();
   const CommonLock lock(paused_.mutex_);
   if (resumed) paused_.by_id_[id].is_let_go = false;
 }

@@ -179,7 +179,7 @@ DiskFlashTask::Sending DiskFlashTask::send_image(const Disk& disk, ConstBytes im
     const auto runs = sent || sent.refused ? std::optional(false) : runs_target(disk);
     const int most = by_ata ? 3 : sent.refused ? 1 : 2;
     if (sent || !runs || *runs || attempt >= most)
-      return {.sent = sent, .is_silent = !runs, .runs_target = runs.value_or(false), .may_hold_image = may_hold_image};
+      return {.sent = sent, .runs_target = runs, .may_hold_image = may_hold_image};
   }
 }
 
@@ -199,13 +199,13 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   const hal::ImageSent& sent = sending.sent;
   logger().printf(logs, "%s\n", result(sent));
   may_hold_image = may_hold_image || sending.may_hold_image;
-  if (sending.is_silent) return silent_failure(disk, DirectFlashFailed);
+  if (!sending.runs_target) return silent_failure(disk, DirectFlashFailed);
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
-  const auto runs = sent ? runs_target(disk) : std::optional(sending.runs_target);
+  const auto runs = sent ? runs_target(disk) : sending.runs_target;
   if (!runs) return silent_failure(disk, DirectFlashFailed);
   if (*runs) {
     if (!sent) logger().printf(engineering, "Ignoring failure of last (activating) command on immediate update\n");
@@ -288,9 +288,8 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   const HeldPackage held(disk);
   logger().printf(logs, "Write DDFF buffer to disk : ");
   // Before it is told what to do with the package, the controller takes it again.
-  const bool written = ask_until(
-      std::chrono::seconds(0), [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); },
-      [](bool done) { return done; });
+  const bool written = ask_until(std::chrono::seconds(0),
+                                 [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); });
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");

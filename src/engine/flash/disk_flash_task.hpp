@@ -32,8 +32,8 @@ class DiskFlashTask : public FlashTask {
   /// The controller may be installing firmware on the drive, or on another one of its array, that an earlier run gave
   /// it.
   OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
-  /// Whether somebody is, on this drive. Nothing when nobody answers. How an earlier flash ended is said of the `next`
-  /// drive.
+  /// Whether somebody is, on this drive. Nothing when nobody answers. When it is the next to be flashed, it
+  /// is also said that an earlier flash failed.
   std::optional<bool> is_at_work(const Disk& disk, bool is_next);
   /// What its controller holds for the drive. False when that may still be installed.
   bool take_back(const Disk& disk, bool is_ours);
@@ -58,8 +58,8 @@ class DiskFlashTask : public FlashTask {
                                           bool& may_hold_image);
   struct Sending {
     hal::ImageSent sent;
-    bool is_silent;       ///< to the end: it gets nothing more
-    bool runs_target;     ///< though it didn't say that it took all
+    /// Though it didn't say that it took all. Nothing when it stays silent, and then it gets nothing more.
+    std::optional<bool> runs_target;
     bool may_hold_image;  ///< of any attempt
   };
   /// Sends it again only to a drive that answers, and doesn't run it.

@@ -83,7 +83,10 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
   report_begin(device);
   const auto start = host::machine().steady_now();
   if (const auto refusal = wait_for_controller(device)) return *refusal;
-  const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start));
+  const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
+    const auto problem = checkDevice(device);
+    return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
+  });
   if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
   const Outcome outcome = tryFlashDevice(device);
   look_afterwards(device, outcome);
@@ -122,28 +125,29 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
 
 bool FlashTask::finds_controller(const FlashDeviceBase& device) {
   if (!chosen_.at(&device).is_behind_array) return true;
-  const std::string id = device.getCtrl()->getID();
-  const bool is_found = device.commands().BMIC_Answers(id);
-  run_->lost_controllers.set(id, !is_found);
-  return is_found;
+  return device.commands().BMIC_Answers(device.getCtrl()->getID());
 }
 
-OutcomeOr<MayBeFlashed> FlashTask::look(FlashDeviceBase& device, std::chrono::steady_clock::duration patience) {
+OutcomeOr<MayBeFlashed> FlashTask::look(const FlashDeviceBase& device, std::chrono::steady_clock::duration patience,
+                                        bool needs_time, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem) {
   const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(device.getCtrl());
-  return ask_until(
+  bool is_silent = false;
+  const auto problem = ask_until(
       patience,
       [&]() -> OutcomeOr<MayBeFlashed> {
-        auto refusal = checkDevice(device);
-        if (!refusal) refusal = judge_again(*run_, chosen_.at(&device).identity, device);
-        if (refusal && controller && controller->is_silent()) run_->lost_controllers.set(controller->getID(), true);
-        return refusal;
+        is_silent = !finds_controller(device);
+        if (is_silent) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
+        const auto found = find_problem();
+        is_silent = found && controller && controller->is_silent();
+        return found;
       },
-      [&, looks = 0](const auto& refusal) mutable { return !refusal || (++looks > 1 && !is_controller_lost(device)); });
+      [&, looks = 0](const auto& found) mutable { return !found || (!is_silent && !needs_time && ++looks > 1); });
+  if (controller) run_->lost_controllers.set(controller->getID(), is_silent);
+  return problem;
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::checkDevice(FlashDeviceBase& device) {
   require_node(device);
-  if (!finds_controller(device)) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
   const std::string& title = chosen_.at(&device).title;  // a device that is gone tells none
   device.refresh();
   if (!device.getInterface()->exists(device.getID())) {
@@ -198,9 +202,7 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
 
 void FlashTask::look_afterwards(FlashDeviceBase& device, const Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
-  const auto problem = ask_until(
-      has_failed || waits ? std::chrono::seconds(0) : to_be_back, [&] { return checkDevice(device); },
-      [](const auto& found) { return !found; });
+  const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
   if (!problem) return;
   std::string text(problem->reason());
   if (waits) text += " The drive's new firmware still waits for the reboot.";

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -80,11 +81,12 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
-  /// Puts the device's controller one question. All looks at a device would ask a silent one many more.
+  /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
-  /// The last look before the flash: whether the device is there, well, still the one that was chosen, and still to be
-  /// flashed. No answer that got lost decides that, and a silent controller is waited for.
-  OutcomeOr<MayBeFlashed> look(hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience);
+  /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for. A
+  /// device that `needs_time` to come back is, too.
+  OutcomeOr<MayBeFlashed> look(const hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience,
+                               bool needs_time, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem);
   /// Reads the device afresh, and tells whether it and all that it works with are there and well.
   OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   OutcomeOr<MayBeFlashed> check_status(const hal::FlashDeviceBase& device, const std::string& title) const;

@@ -41,7 +41,7 @@ bool HeldPackage::take_back(bool is_ours) const {
     const auto now = ask();
     return now && now->status ? now->is_over() : done;
   };
-  return ask_until(std::chrono::seconds(4), drop, [](bool is_gone) { return is_gone; });
+  return ask_until(std::chrono::seconds(4), drop);
 }
 
 void HeldPackage::refresh() const {

@@ -12,13 +12,12 @@ namespace {
 /// Also when the drive says that it failed, because it only wants to be reset.
 bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wants_reset; }
 
-/// It has its time for that.
 bool comes_back(const Disk& disk) {
   const auto answers = [&] {
     disk.getInterface()->refresh(disk.getID());
     return static_cast<bool>(disk.isOk());
   };
-  return ask_until(to_be_back, answers, [](bool is_back) { return is_back; });
+  return ask_until(to_be_back, answers);
 }
 
 }  // namespace

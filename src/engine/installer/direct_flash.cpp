@@ -92,8 +92,7 @@ OutcomeOr<MayBeFlashed> check_status(RunContext& run, const DirectDrive& drive) 
   const std::string fault = drive.fault();
   if (fault.empty() || run.options.hasOpt("force-ignore-bad-dev-status")) return MayBeFlashed();
   run.logger.printf(engineering, "Status of device %s is now %s\n", drive.title().c_str(), fault.c_str());
-  return Outcome(FlashNotAllowed) << "Status: " << hal::Health{false, fault}.word()
-                                  << "\nUsually this is because an Array/LUN has become degraded.";
+  return Outcome(FlashNotAllowed) << fault_of(drive) << "\nUsually this is because an Array/LUN has become degraded.";
 }
 
 /// The drive gets what it runs afterwards.

@@ -12,7 +12,8 @@ constexpr std::chrono::seconds to_be_back{120};
 /// Puts a question each second until its answer will do, or the time is over. Returns the last answer. It is put twice
 /// at least, since any answer can get lost:
 ///
-///   const auto answer = ask_until(to_be_back, [&] { return ask(drive); }, [](const auto& told) { return told; });
+///   const auto answer = ask_until(to_be_back, [&] { return ask(drive); });
+///   const auto end = ask_until(to_be_back, ask, [](const auto& told) { return told && told->is_over(); });
 template <class Ask, class Judge>
 auto ask_until(std::chrono::steady_clock::duration patience, Ask&& ask, Judge&& will_do) {
   const auto start = host::machine().steady_now();
@@ -22,4 +23,10 @@ auto ask_until(std::chrono::steady_clock::duration patience, Ask&& ask, Judge&& 
       return answer;
     host::machine().sleep(std::chrono::seconds(1));
   }
+}
+
+/// Any answer will do that isn't false or nothing.
+template <class Ask>
+auto ask_until(std::chrono::steady_clock::duration patience, Ask&& ask) {
+  return ask_until(patience, ask, [](const auto& answer) { return static_cast<bool>(answer); });
 }

@@ -14,7 +14,6 @@ namespace {
 constexpr unsigned most_retries = 60, retry_pause = 2000;
 
 constexpr std::uint8_t check_condition = 0x02;
-constexpr std::uint8_t not_ready = 0x02, illegal_request = 0x05, unit_attention = 0x06;  // sense keys
 
 /// Lends a request the buffer for sense data while its command runs.
 class SenseBuffer {
@@ -91,7 +90,7 @@ unsigned BmicCommand::retriesFor(const BMICDevice& device) const {
   const unsigned most_waits = Request().opcode == ResumeBackgroundActivityTrait::opcode ? 2 : 1;
   const unsigned retries = maxRetries_.value_or(most_retries);
   if (device.vainWaits() < most_waits) return retries;
-  const bool is_back = bSenseKey() == unit_attention;  // which it says in place of its first answer
+  const bool is_back = bSenseKey() == SenseData::unit_attention;  // which it says in place of its first answer
   return std::min(retries, is_back ? 1u : 0u);
 }
 
@@ -135,8 +134,9 @@ std::vector<std::uint8_t> BmicCommand::receive(BMICDevice& device, const ReplyFo
 }
 
 bool BmicCommand::worthRepeating() const {
-  const bool busy = (bSenseKey() == not_ready || bSenseKey() == illegal_request) && bASC() == 0x04;
-  return bScsiStatus() == check_condition && (bSenseKey() == unit_attention || busy);
+  const bool busy =
+      (bSenseKey() == SenseData::not_ready || bSenseKey() == SenseData::illegal_request) && bASC() == 0x04;
+  return bScsiStatus() == check_condition && (bSenseKey() == SenseData::unit_attention || busy);
 }
 
 bool ATACommand::operator()(ATADevice& device) {

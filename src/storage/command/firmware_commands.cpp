@@ -155,12 +155,12 @@ bool FlashSESFirmware::sendCommand(SCSIDevice& device) {
 }
 
 bool FlashSESFirmware::trySendCommand(SCSIDevice& device, const ImagePiece& piece) {
-  constexpr std::uint8_t task_set_full = 0x28, unit_attention = 0x06;
+  constexpr std::uint8_t task_set_full = 0x28;
   constexpr int most_attentions = 10, most_full = 12000;  // the latter takes ten minutes
   const auto block = write_buffer_block(static_cast<std::uint8_t>(type_), bufferId_, piece);
   for (int attentions = 0, full = 0; attentions <= most_attentions && full <= most_full;) {
     if (conclude(send(device, block, piece.data), Request())) return true;
-    if (bSenseKey() == unit_attention) {
+    if (bSenseKey() == SenseData::unit_attention) {
       DebugLogger::LogCommand("Unit Attention %d Retrying Command\n", ++attentions);
     } else if (bScsiStatus() == task_set_full) {
       DebugLogger::LogCommand("Queue Full %d Retrying Command\n", ++full);

@@ -48,9 +48,10 @@ Core::SysMod::Ending SCSIStatus::ending() const {
 
 bool SCSIStatus::isRefused() const {
   constexpr std::uint16_t invalid_command = 4;
-  constexpr std::uint8_t illegal_request = 0x05, not_ready = 0x04;
+  constexpr std::uint8_t becoming_ready = 0x04;
   if (succeeded_ || lowLevelStatus_ != 0) return false;
-  return commandStatus_ == invalid_command || (sense_.key == illegal_request && sense_.asc != not_ready);
+  return commandStatus_ == invalid_command ||
+         (sense_.key == SenseData::illegal_request && sense_.asc != becoming_ready);
 }
 
 std::string_view SCSIStatus::statusDescription() const {

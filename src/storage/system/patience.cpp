@@ -32,10 +32,10 @@ Ending ending_of(std::int32_t error, std::uint16_t commandStatus, std::uint8_t s
   if (commandStatus == gave_up) return Ending::out_of_time;
   if (scsiStatus == busy || scsiStatus == queue_full) return Ending::not_ready;
   const auto says = [&](std::uint8_t key, std::uint8_t code) { return sense.key == key && sense.asc == code; };
-  constexpr std::uint8_t not_ready = 0x02, illegal_request = 0x05;
-  if (says(illegal_request, 0x20) || says(illegal_request, 0x24) || says(illegal_request, 0x25))
+  if (says(SenseData::illegal_request, 0x20) || says(SenseData::illegal_request, 0x24) ||
+      says(SenseData::illegal_request, 0x25))
     return Ending::answered;
-  return says(not_ready, 0x04) && sense.ascq == 0x01 ? Ending::not_ready : Ending::failed;
+  return says(SenseData::not_ready, 0x04) && sense.ascq == 0x01 ? Ending::not_ready : Ending::failed;
 }
 
 Ending ending_of(bool sent, const Interface::SysMod::Command::Outcome& outcome) {

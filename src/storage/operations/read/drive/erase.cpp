@@ -49,9 +49,7 @@ std::string_view publish_running(Schema::PhysicalDrive& drive, unsigned progress
   return running;
 }
 
-constexpr std::uint8_t illegal_request = 0x05;  ///< the sense key of a drive that doesn't know the command
-
-bool is_refusal(const SCSIExitSanitizeFailure& command) { return command.bSenseKey() == illegal_request; }
+bool is_refusal(const SCSIExitSanitizeFailure& command) { return command.bSenseKey() == SenseData::illegal_request; }
 bool is_refusal(const ATAClearFailedSanitize& command) { return command.isCommandAborted(); }
 
 /// A drive whose erase failed does nothing else until it is let go. One that was to be erased for certain refuses that.
@@ -66,18 +64,19 @@ std::string_view let_go(Schema::PhysicalDrive& drive) {
 }
 
 std::string_view ask_sas_drive(Schema::PhysicalDrive& drive) {
-  constexpr std::uint8_t unit_attention = 0x06;  // it tells first that it was reset, and its state when asked again
   SCSIRequestSense<32> question;
   question.SetTimeout(DriveQuestions::patience);
+  // It tells first that it was reset, and its state when asked again.
   for (int attempt = 0; attempt < 2; ++attempt) {
-    if (!question(drive)) return question.bSenseKey() == illegal_request ? none : unknown;
-    if (question.sense().key != unit_attention) break;
+    if (!question(drive)) return question.bSenseKey() == SenseData::illegal_request ? none : unknown;
+    if (question.sense().key != SenseData::unit_attention) break;
   }
   const auto bytes = question.result().bytes();
   const bool whole = (bytes[0] & 0x7F) == 0x70 && bytes[7] >= 6;  // as far as it is looked at
   const auto [key, asc, ascq, specific] = question.sense();
-  if (!whole || key == unit_attention) return unknown;
-  if (key == 0x02 && asc == 0x04 && ascq == 0x1B) return publish_running(drive, specific[1] << 8 | specific[2]);
+  if (!whole || key == SenseData::unit_attention) return unknown;
+  if (key == SenseData::not_ready && asc == 0x04 && ascq == 0x1B)
+    return publish_running(drive, specific[1] << 8 | specific[2]);
   return key == 0x03 && asc == 0x31 && ascq == 0x03 ? let_go<SCSIExitSanitizeFailure>(drive) : none;
 }
 
@@ -90,7 +89,7 @@ std::string_view ask_sata_drive(Schema::PhysicalDrive& drive) {
   const bool done = question(drive);
   if (question.isCommandAborted())
     return (question.GetLBA() & 0xFF) == last_one_failed ? let_go<ATAClearFailedSanitize>(drive) : none;
-  if (!done) return SenseData::parse(sense).key == illegal_request ? none : unknown;
+  if (!done) return SenseData::parse(sense).key == SenseData::illegal_request ? none : unknown;
   const bool runs = question.isFixedFormat() ? question.GetUpperCount() && question.GetLBA() != 0xFFFF
                                              : (question.GetCount() & 0xC000) == 0x4000;
   return runs ? publish_running(drive, question.GetLBA()) : none;
