@@ -212,6 +212,16 @@ void Device::removeAssociation(std::string_view name) {
   if (const auto known = associations_.find(name); known != associations_.end()) associations_.erase(known);
 }
 
+void Device::removeAssociation(std::string_view name, const Device& other) {
+  const Lock held = lock();
+  const auto known = associations_.find(name);
+  if (known == associations_.end()) return;
+  auto& [devices, members] = known->second;
+  std::erase_if(devices, [&](const auto& each) { return each.lock().get() == &other; });
+  members = {devices.begin(), devices.end()};
+  if (devices.empty()) associations_.erase(known);
+}
+
 Device::Devices Device::getAssociation(std::string_view name) const {
   const Lock held = lock();
   Devices devices;

@@ -119,6 +119,8 @@ class Device : public AttributeSource, public std::enable_shared_from_this<Devic
   void associate(std::string_view name, Device& other);
   /// Drops all that is listed under the name. What others list stays.
   void removeAssociation(std::string_view name);
+  /// The same for one device. The others stay listed.
+  void removeAssociation(std::string_view name, const Device& other);
   bool hasAssociation(std::string_view name) const { return !getAssociation(name).empty(); }
   /// In the order in which they were added. Devices that are gone are left out.
   Devices getAssociation(std::string_view name) const;

@@ -210,6 +210,8 @@ TEST_F(DeviceTree, IsDiscoveredReadAndLinkedPassByPass) {
   EXPECT_EQ(controller->getValueFor(names::ATTR_NAME_PHYSICAL_DRIVE_COUNT), "3");
   EXPECT_EQ(ids(root->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,PD:1", "C,PD:2"}));
   EXPECT_EQ(ids(root->find("C,PD:2")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,A:1"}));
+  root->find("C,A:1")->removeAssociation(names::ASSOCIATION_DATA_DRIVE, *root->find("C,PD:2"));
+  EXPECT_EQ(ids(root->find("C,A:1")->getAssociation(names::ASSOCIATION_DATA_DRIVE)), (Texts{"C,PD:1"}));
   for (int i = 0; i < 2; ++i) root->find("C,PD:2")->removeAssociation(names::ASSOCIATION_DATA_DRIVE);
   EXPECT_FALSE(root->find("C,PD:2")->hasAssociation(names::ASSOCIATION_DATA_DRIVE));
   EXPECT_TRUE(root->find("C,A:1")->hasAssociation(names::ASSOCIATION_DATA_DRIVE));
