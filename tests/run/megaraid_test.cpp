@@ -171,6 +171,32 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
     }
 }
 
+/// Whichever question fails once, nobody notices it.
+TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
+  constexpr std::uint16_t online = 0x18;
+  for (const Way& way : {ways[0], ways[3]}) {
+    put_image_for(way, 32768);
+    const auto run_without = [&](std::size_t lost) {
+      const Machine machine{way.host()};
+      machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = online; };
+      machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
+                              {bytes_of(Megaraid_LogicalDriveList{.count = 1})});
+      machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                              {bytes_of(Megaraid_LogicalDriveInfo{.state = 3})});
+      machine->traffic.disturb(Fault::failed,
+                               [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == lost; });
+      EXPECT_EQ(run({"--silent"}), 0) << output;
+      return machine->traffic.log();
+    };
+    const std::vector<Passage> log = run_without(std::string::npos);
+    const std::string healthy = output;
+    for (std::size_t i = 0; i < log.size() && log[i].wanted != 0; ++i) {  // until the flash itself begins
+      run_without(i);
+      EXPECT_EQ(output, healthy) << log[i];
+    }
+  }
+}
+
 /// The run says who doesn't answer, and which flash it doesn't know the end of.
 TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   const auto impatient = [](int count, char** words) {
