@@ -74,6 +74,11 @@ TEST_F(MarvellPackage, SaysWhyItsToolCannotBeRun) {
   const Machine machine{};
   EXPECT_EQ(run({"--silent"}), 7) << output;
   EXPECT_NE(output.find("mnv_cli: It can't be run: No such file or directory\n"), std::string::npos) << output;
+
+  const Machine mute{"marvell-drive"};
+  mute->traffic.answer(tool_call("adapter"), {.status = 127});
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find("mnv_cli: It ended with status 127\n"), std::string::npos) << output;
 }
 
 TEST_F(MarvellPackage, HeedsATaskFileThatNamesAModel) {

@@ -46,6 +46,13 @@ class MegaraidPackage : public DrivePackage {
   void put_image_for(const Way& way, std::size_t size = 100 * 1024) const {
     put_image(simulator::firmware_image(way.kind(), "MR02", size));
   }
+  void name_model_twice() const {
+    std::ostringstream text;
+    text << std::ifstream(folder / "CP000006.xml").rdbuf();
+    std::string description = text.str();
+    const std::size_t begin = description.find("<sw_keys_and>"), end = description.find("</sw_keys>");
+    std::ofstream(folder / "CP000006.xml") << description.insert(end, description.substr(begin, end - begin));
+  }
   static std::string running(const Machine& machine, const Way& way) {
     return machine->device(way.kind()).declaration().get("firmware", "");
   }
@@ -135,11 +142,12 @@ TEST_F(MegaraidPackage, LeavesOutWhatItHasNoImageForAndWhatIsNoDisk) {
   std::filesystem::rename(folder / "megaraid-drive.bin", folder / "hidden");
   const Machine machine{ways[0].host()};
   EXPECT_EQ(run({"--silent"}), 3) << output;
-  EXPECT_NE(output.find("names no firmware image"), std::string::npos) << output;
+  EXPECT_NE(output.find("has no firmware image for drives behind"), std::string::npos) << output;
   {
+    name_model_twice();
     const Machine mixed{ways[0].host(), "host-bus-adapter\nsas-drive model=MR900 firmware=MR02"};
     EXPECT_EQ(run({"--silent"}), 2) << output;
-    EXPECT_NE(output.find("1 device(s) left out: The package's description names no"), std::string::npos) << output;
+    EXPECT_NE(output.find("1 device(s) left out: The package has no firmware image"), std::string::npos) << output;
   }
 
   std::filesystem::rename(folder / "hidden", folder / "megaraid-drive.bin");
@@ -159,7 +167,34 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
       const Machine machine{way.host(), way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900" : ""};
       EXPECT_EQ(run({"--silent"}), is_forbidden ? 3 : 0) << model << output;
       EXPECT_EQ(running(machine, way), is_forbidden ? "MR01" : "MR02") << model << output;
+      EXPECT_TRUE(!is_forbidden || output.find("opted to not flash ") != std::string::npos) << output;
     }
+}
+
+/// Whichever question fails once, nobody notices it.
+TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
+  constexpr std::uint16_t online = 0x18;
+  for (const Way& way : {ways[0], ways[3]}) {
+    put_image_for(way, 32768);
+    const auto run_without = [&](std::size_t lost) {
+      const Machine machine{way.host()};
+      machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = online; };
+      machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
+                              {bytes_of(Megaraid_LogicalDriveList{.count = 1})});
+      machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                              {bytes_of(Megaraid_LogicalDriveInfo{.state = 3})});
+      machine->traffic.disturb(Fault::failed,
+                               [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == lost; });
+      EXPECT_EQ(run({"--silent"}), 0) << output;
+      return machine->traffic.log();
+    };
+    const std::vector<Passage> log = run_without(std::string::npos);
+    const std::string healthy = output;
+    for (std::size_t i = 0; i < log.size() && log[i].wanted != 0; ++i) {  // until the flash itself begins
+      run_without(i);
+      EXPECT_EQ(output, healthy) << log[i];
+    }
+  }
 }
 
 /// The run says who doesn't answer, and which flash it doesn't know the end of.

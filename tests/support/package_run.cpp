@@ -48,6 +48,13 @@ void PackageRun::name_image(const std::string& name) const {
                                          "</FileName></FirmwareImages></Device></Devices></payload></component>"));
 }
 
+void PackageRun::restrict(const std::string& expression) const {
+  context->task.parse(
+      "<task><installation><install><install_caps online='yes'/></install></installation><dependencies>"
+      "<description>Not here</description><restrictions>" +
+      expression + "</restrictions></dependencies></task>");
+}
+
 void PackageRun::add_option(const char* option) const {
   const char* const words[] = {"CP000001.zvexe", option};
   EXPECT_FALSE(parseCommandLineOptions(*context, 2, words));

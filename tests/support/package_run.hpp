@@ -33,6 +33,8 @@ class PackageRun {
   void write_file(const std::string& name, const std::string& text) const;
   /// In the description, as the image for drives outside the tree.
   void name_image(const std::string& name) const;
+  /// Has TASK.xml forbid the devices for which the expression holds.
+  void restrict(const std::string& expression) const;
   void add_option(const char* option) const;
 
   /// What a controller answers about a package that it will install at the next boot.

@@ -36,8 +36,11 @@ std::string in_words(const ChildResult& result) {
   return "It ended, and nobody knows how";
 }
 
-/// What the tool printed, or why that is no answer. It isn't known with which exit statuses a good one can come.
-std::string answer_in(const ChildResult& result) { return result.end == End::exit ? result.output : in_words(result); }
+/// What the tool printed, or why that is no answer. It isn't known with which exit statuses a good one can come. One
+/// that an old C library couldn't start seems to end without a word.
+std::string answer_in(const ChildResult& result) {
+  return result.end == End::exit && !result.output.empty() ? result.output : in_words(result);
+}
 
 /// The beginning and the end of what may be nonsense, for a log.
 std::string excerpt(std::string text) {

@@ -234,7 +234,7 @@ DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
 }
 
 DeviceFilter ImageFilter(const RunContext& run) {
-  return {.rule = "The package's description names no firmware image for drives behind such controllers",
+  return {.rule = "The package has no firmware image for drives behind such controllers",
           .judge = [has_image = !image_for_drives(run).empty()](FlashDeviceBase& device) {
             return keep_if(has_image || is_in_tree(device));
           }};

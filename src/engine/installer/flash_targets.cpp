@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -135,12 +136,15 @@ struct Refusal {
 template <class Drive>
 void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, std::vector<Refusal>& refusals) {
   const DeviceFilter rewrite = RewriteFilter(*state.run);
+  std::set<std::string> seen;
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
     for (auto& [rule, devices] : refusals) {
       const bool is_kept = !rule.is_for_all_roads || keeps(rule.filter, drive);
       if (is_kept && !(rule.is_for_all_roads && has_twin(rule.filter.dropped, drive))) continue;
+      if (!seen.insert(drive.address()).second) return true;  // the package names its model more than once
       devices.add(state, drive.getXmlDeviceID(), drive.title());
       devices.outdated += !is_kept && keeps(rewrite, drive);  // its twin counts already
+      state.run->logger.logEvent(ComponentLogger::refused_by_component);
       return true;
     }
     return false;

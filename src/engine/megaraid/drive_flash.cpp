@@ -20,6 +20,8 @@ constexpr std::size_t block_size = 512;
 
 void sleep(seconds time) { host::machine().sleep(time); }
 
+constexpr auto is_done = [](Status told) { return told == done; };
+
 /// How a piece of the image is sent.
 struct Way {
   const char* name;
@@ -97,7 +99,7 @@ bool Flash::fits(const Way& way) const {
 
 Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   const auto read = [&] { return ask(controller_, MegaraidCommand::drive_info, info, drive_.device_id); };
-  Status status = read();
+  Status status = ask_until(seconds(0), read, is_done);
   if (status != done) {
     logger_.printf(engineering, "GetPdInfo returned rval 0x%X\n", status);
     return refused;
@@ -125,7 +127,8 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
     return refuse("Device type should be either SAS or SATA or NVMe");
   if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
   DunmarDrive now = drive_;
-  if (read_again(controller_, now, logger_) != done) return refuse("The drive doesn't answer any more");
+  const auto read = [&] { return read_again(controller_, now, logger_); };
+  if (ask_until(seconds(0), read, is_done) != done) return refuse("The drive doesn't answer any more");
   if (!may_be_flashed_(now)) return refuse("The drive may not be flashed any more");
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
@@ -221,7 +224,7 @@ Status Flash::activate() const {
                       .data = reply,
                       .timeout = 6};
   const Status status = ask_until(
-      to_be_back, [&] { return send_logged("SCSI Inquiry", inquiry); }, [](Status told) { return told == done; });
+      to_be_back, [&] { return send_logged("SCSI Inquiry", inquiry); }, is_done);
   if (status != done) logger_.printf(terminal, "Scsi status: 0x%X\nSendInquirycommand failed ", inquiry.status);
   return status;
 }
@@ -298,8 +301,7 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
     return {false, "", flash.may_hold_image()};
   }
   const bool answers = ask_until(
-                           to_be_back, [&] { return read_identity(*controller, drive); },
-                           [](Status told) { return told == done; }) == done;
+                           to_be_back, [&] { return read_identity(*controller, drive); }, is_done) == done;
   return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/search_gaps.hpp"
 #include "base/text.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 
 namespace megaraid {
@@ -69,7 +70,7 @@ struct LogicalDrives {
 };
 
 /// Nothing when it leaves a question open.
-std::optional<LogicalDrives> read_logical_drives(const Controller& controller, ComponentLogger& logger) {
+std::optional<LogicalDrives> ask_logical_drives(const Controller& controller, ComponentLogger& logger) {
   const auto failed = [&](Status status) {
     log_health_failure(controller, status, logger);
     return std::nullopt;
@@ -90,6 +91,11 @@ std::optional<LogicalDrives> read_logical_drives(const Controller& controller, C
                       (!(drive.wantedCache & (writes_later | writes_later_in_any_case)) || drive.cache & writes_later);
   }
   return all;
+}
+
+/// The same, with a second look: without an answer no drive of an array is flashed.
+std::optional<LogicalDrives> read_logical_drives(const Controller& controller, ComponentLogger& logger) {
+  return ask_until(std::chrono::seconds(0), [&] { return ask_logical_drives(controller, logger); });
 }
 
 /// By its logical drives and its battery. Unknown where one of them doesn't tell.
@@ -130,7 +136,8 @@ DunmarController describe(const Controller& controller, const Megaraid_Controlle
                           .driver_name = std::string(controller.driver),
                           .driver_version = driver_version(controller)};
   Megaraid_HostInfo host;
-  if (const Status status = ask(controller, MegaraidCommand::host_info, host))
+  if (const Status status = ask_until(
+          std::chrono::seconds(0), [&] { return ask(controller, MegaraidCommand::host_info, host); }, is_answer))
     logger.printf(engineering, "GetCtrlHostInfo: ProcessLibCommandCall failed!! rval 0x%X\n", status);
   record.pci_slot = host.slot;
   return record;

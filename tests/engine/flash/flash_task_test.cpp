@@ -79,6 +79,21 @@ TEST_F(FlashTasks, FlashesNoDeviceThatIsGoneOrNotWell) {
   EXPECT_EQ(task.outcome().text(), "Cancelled queued flashes, if any\n\tDevice is no longer detected on system.");
 }
 
+TEST_F(FlashTasks, FlashesNoDeviceThatHasComeToBeForbidden) {
+  restrict("<expr operator='eq' lhs='device:PhysicalDriveAttrFirmware' rhs='0000'/>");
+  hardware->on_call = [&](const std::string& call) {
+    if (call == "reenumerate b") hardware->devices["b"].attributes[names::ATTR_NAME_FIRMWARE_REVISION] = "0000";
+  };
+  std::string flashed;
+  TestTask task(*this, all(), [&](TestTask&, const std::string& id) {
+    flashed += id;
+    return ImmediateFlashSuccess;
+  });
+  task.run();
+  EXPECT_EQ(flashed, "ac");
+  EXPECT_EQ(task.outcome().text(), "Cancelled queued flashes, if any\n\tNot here");
+}
+
 TEST_F(FlashTasks, ReportsADeviceThatCannotBeReportedOn) {
   hal::FlashDeviceBase stray("stray", nullptr);
   TestTask task(*this, {&stray}, [](TestTask&, const std::string&) { return ImmediateFlashSuccess; });

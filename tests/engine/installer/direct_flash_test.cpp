@@ -108,9 +108,11 @@ TEST_F(DirectFlash, LeavesAloneWhatHasChangedSinceTheChoice) {
       {[](DunmarDrive& drive) { drive.serial_number = "b"; }, 103},
       {[](DunmarDrive& drive) { drive.tree_model = "OTHER"; }, 103},
       {[](DunmarDrive& drive) { drive.state = names::ATTR_VALUE_STATE_FAILED; }, 103},
+      {[](DunmarDrive& drive) { drive.firmware = "0000"; }, 103},  // which TASK.xml forbids
       {[](DunmarDrive& drive) { drive.firmware = "0002"; }, 2},
       {[](DunmarDrive& drive) { drive.firmware = "0003"; }, 3},
   };
+  restrict("<expr operator='eq' lhs='device:PhysicalDriveAttrFirmware' rhs='0000'/>");
   for (const auto& [change, status] : cases) {
     on_last_look = change;
     EXPECT_EQ(flash({drive("a")}), status);

@@ -37,13 +37,6 @@ struct FlashCandidates : PackageRun, testing::Test {
   void set(const std::string& id, std::string_view attribute, std::string_view value) {
     hardware->devices[id].attributes[attribute] = value;
   }
-  void restrict(const std::string& expression) const {
-    context->task.parse(
-        "<task><installation><install><install_caps online='yes'/></install></installation><dependencies>"
-        "<description>Not here</description><restrictions>" +
-        expression + "</restrictions></dependencies></task>");
-  }
-
   std::string candidates() {
     take_inventory();
     identifyFlashCandidates(state);

@@ -88,7 +88,7 @@ TEST_F(Drives, KnowTheHealthOfTheirController) {
     answer(MegaraidCommand::logical_drive_info, drive);
     answer(MegaraidCommand::battery_status, Megaraid_BatteryStatus{.status = battery});
     EXPECT_EQ(find().at(0).controller.health, health);
-    machine->traffic.disturb(Fault::failed, simulator::megaraid(MegaraidCommand::logical_drive_info));
+    machine->traffic.disturb(Fault::failed, simulator::megaraid(MegaraidCommand::logical_drive_info), 2);
     EXPECT_EQ(find().at(0).controller.health, names::ATTR_VALUE_STATUS_UNKNOWN);
   }
 }
