@@ -162,6 +162,46 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
     }
 }
 
+/// Its controller calls the array degraded until a while after a drive's restart.
+TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
+  put_image_for(ways[0]);
+  const std::string drive = "\nsas-drive model=MR900 firmware=MR01 away=30";
+  const Machine machine{"megaraid-controller" + drive + drive};
+  machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = 0x18; };  // online
+  constexpr std::uint8_t optimal = 3, degraded = 2;
+  const auto is_settling = [&, clock = machine->traffic.clock()](const Passage& passage) {
+    const auto is_new = [&](const char* name) {
+      const auto back = machine->device(name).back_at();
+      return back.count() != 0 && clock->now() < back + std::chrono::seconds(20);
+    };
+    return simulator::megaraid(MegaraidCommand::logical_drive_info)(passage) &&
+           (is_new("sas-drive") || is_new("sas-drive-2"));
+  };
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
+                          {bytes_of(Megaraid_LogicalDriveList{.count = 1, .entries = {{.target = 0}}})});
+  machine->traffic.answer(is_settling, {bytes_of(Megaraid_LogicalDriveInfo{.state = degraded})});
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                          {bytes_of(Megaraid_LogicalDriveInfo{.state = optimal})});
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02") << output;
+}
+
+TEST_F(MegaraidPackage, SparesNoDriveForAnAnswerThatIsLostBeforeItsFlash) {
+  for (const Way& way : {ways[0], ways[3]}) {
+    put_image_for(way);
+    const auto is_question = [](const Passage& passage) {
+      return simulator::megaraid(MegaraidCommand::drive_info)(passage) || simulator::nvme(0x06)(passage);
+    };
+    for (int lost = 0; lost < 6; ++lost) {
+      const Machine machine{way.host()};
+      machine->traffic.disturb(Fault::failed, [&, asked = 0](const Passage& passage) mutable {
+        return is_question(passage) && asked++ == lost;
+      });
+      EXPECT_EQ(run({"--silent"}), 0) << way << ", " << lost << "\n" << output;
+    }
+  }
+}
+
 /// The run says who doesn't answer, and which flash it doesn't know the end of.
 TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   const auto impatient = [](int count, char** words) {

@@ -97,7 +97,7 @@ bool Flash::fits(const Way& way) const {
 
 Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   const auto read = [&] { return ask(controller_, MegaraidCommand::drive_info, info, drive_.device_id); };
-  Status status = read();
+  Status status = ask_until(seconds(0), read, [](Status told) { return told == done; });
   if (status != done) {
     logger_.printf(engineering, "GetPdInfo returned rval 0x%X\n", status);
     return refused;
@@ -124,9 +124,15 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   if (!is_nvme && type != Megaraid_DriveInfo::sas && type != Megaraid_DriveInfo::sata)
     return refuse("Device type should be either SAS or SATA or NVMe");
   if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
-  DunmarDrive now = drive_;
-  if (read_again(controller_, now, logger_) != done) return refuse("The drive doesn't answer any more");
-  if (!may_be_flashed_(now)) return refuse("The drive may not be flashed any more");
+  const char* problem = nullptr;
+  ask_until(seconds(0), [&] {
+    DunmarDrive now = drive_;
+    problem = read_again(controller_, now, logger_) != done ? "The drive doesn't answer any more"
+              : !may_be_flashed_(now)                       ? "The drive may not be flashed any more"
+                                                            : nullptr;
+    return !problem;
+  });
+  if (problem) return refuse(problem);
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
@@ -297,9 +303,12 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
     read_identity(*controller, drive);
     return {false, "", flash.may_hold_image()};
   }
+  // The next drive of its array waits for it to be well, too.
+  const auto is_well = [&, was_well = drive.fault().empty()](Status told) {
+    return told == done && (!was_well || drive.fault().empty());
+  };
   const bool answers = ask_until(
-                           to_be_back, [&] { return read_identity(*controller, drive); },
-                           [](Status told) { return told == done; }) == done;
+                           to_be_back, [&] { return read_again(*controller, drive, logger); }, is_well) == done;
   return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 
