@@ -202,6 +202,19 @@ TEST_F(MegaraidPackage, SparesNoDriveForAnAnswerThatIsLostBeforeItsFlash) {
   }
 }
 
+TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
+  for (const Way& way : {ways[0], ways[2]}) {
+    put_image_for(way, 32768);
+    const Machine machine{way.host() + " away=30"};
+    machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
+    EXPECT_EQ(run({"--silent"}), 0) << way << output;
+    EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
+    EXPECT_EQ(
+        std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }), 1)
+        << way;
+  }
+}
+
 /// The run says who doesn't answer, and which flash it doesn't know the end of.
 TEST_F(MegaraidPackage, EndsThoughADriverNeverAnswers) {
   const auto impatient = [](int count, char** words) {

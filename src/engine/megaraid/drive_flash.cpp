@@ -80,6 +80,8 @@ class Flash {
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;
+  /// A drive that changes over at once may not answer the last piece. Then its new version shows that it took all.
+  bool runs_image() const;
   Status send_logged(const char* name, ScsiCommand& command) const;
 
   const Controller& controller_;
@@ -133,7 +135,8 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
     return !problem;
   });
   if (problem) return refuse(problem);
-  const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
+  Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
+  if (status != done && !is_nvme && may_hold_image_ && runs_image()) status = done;
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
   else
@@ -205,6 +208,15 @@ Status Flash::DoPDFirmwareDownload(const Way& way) {
     return status;
   }
   return done;
+}
+
+bool Flash::runs_image() const {
+  DunmarDrive now = drive_;
+  const auto is_new = [&] { return now.firmware == drive_.component_firmware; };
+  const Status status = ask_until(
+      to_be_back, [&] { return read_again(controller_, now, logger_); },
+      [&, answers = 0](Status told) mutable { return told == done && (is_new() || ++answers == 5); });
+  return status == done && drive_.firmware != drive_.component_firmware && is_new() && now.fault().empty();
 }
 
 Status Flash::DoPDFirmwareDownloadNVMe() {
