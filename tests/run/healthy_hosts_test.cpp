@@ -157,6 +157,12 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
 
 INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));
 
+/// Its driver holds each question for half a minute, the last one until more than two are over.
+TEST_F(DrivePackage, WaitsForADriveThatIsBackJustInTime) {
+  const Machine machine{"host-bus-adapter\nsas-drive away=110 while-away=held"};
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+}
+
 /// One answer in a million gets lost on the way. Whichever it is, the drives of an array get their firmware.
 TEST_F(DrivePackage, SparesNoArrayForAnAnswerThatIsLost) {
   constexpr const char* host = "controller\nsas-drive\nsas-drive\nlogical-drive raid=1 drives=1-2";

@@ -171,6 +171,30 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
     }
 }
 
+/// Its controller calls the array degraded until a while after a drive's restart.
+TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
+  put_image_for(ways[0]);
+  const std::string drive = "\nsas-drive model=MR900 firmware=MR01 away=30";
+  const Machine machine{"megaraid-controller" + drive + drive};
+  machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = 0x18; };  // online
+  constexpr std::uint8_t optimal = 3, degraded = 2;
+  const auto is_settling = [&, clock = machine->traffic.clock()](const Passage& passage) {
+    const auto is_new = [&](const char* name) {
+      const auto back = machine->device(name).back_at();
+      return back.count() != 0 && clock->now() < back + std::chrono::seconds(20);
+    };
+    return simulator::megaraid(MegaraidCommand::logical_drive_info)(passage) &&
+           (is_new("sas-drive") || is_new("sas-drive-2"));
+  };
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
+                          {bytes_of(Megaraid_LogicalDriveList{.count = 1, .entries = {{.target = 0}}})});
+  machine->traffic.answer(is_settling, {bytes_of(Megaraid_LogicalDriveInfo{.state = degraded})});
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                          {bytes_of(Megaraid_LogicalDriveInfo{.state = optimal})});
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02") << output;
+}
+
 /// Whichever question fails once, nobody notices it.
 TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
   constexpr std::uint16_t online = 0x18;
@@ -194,6 +218,19 @@ TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
       run_without(i);
       EXPECT_EQ(output, healthy) << log[i];
     }
+  }
+}
+
+TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
+  for (const Way& way : {ways[0], ways[2]}) {
+    put_image_for(way, 32768);
+    const Machine machine{way.host() + " away=30"};
+    machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
+    EXPECT_EQ(run({"--silent"}), 0) << way << output;
+    EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
+    EXPECT_EQ(
+        std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }), 1)
+        << way;
   }
 }
 

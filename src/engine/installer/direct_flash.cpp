@@ -106,10 +106,9 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   }
   OutcomeOr<MayBeFlashed> refusal = MayBeFlashed();
   const auto may_be_flashed = [&, chosen = drive, is_first = true](const Drive& now) mutable {
-    if (refusal) return false;  // another attempt changes nothing
     refusal = check_status(run, now);
-    if (!refusal)
-      refusal = std::exchange(is_first, false) ? judge_again(run, chosen, now) : check_identity(chosen, now);
+    if (!refusal) refusal = is_first ? judge_again(run, chosen, now) : check_identity(chosen, now);
+    is_first = is_first && refusal;
     return !refusal;
   };
   const hal::Flashed flashed = drives.flash(drive, image, may_be_flashed);

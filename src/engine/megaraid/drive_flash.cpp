@@ -82,6 +82,8 @@ class Flash {
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;
+  /// A drive that changes over at once may not answer the last piece. Then its new version shows that it took all.
+  bool runs_image() const;
   Status send_logged(const char* name, ScsiCommand& command) const;
 
   const Controller& controller_;
@@ -126,11 +128,15 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   if (!is_nvme && type != Megaraid_DriveInfo::sas && type != Megaraid_DriveInfo::sata)
     return refuse("Device type should be either SAS or SATA or NVMe");
   if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
-  DunmarDrive now = drive_;
-  const auto read = [&] { return read_again(controller_, now, logger_); };
-  if (ask_until(seconds(0), read, is_done) != done) return refuse("The drive doesn't answer any more");
-  if (!may_be_flashed_(now)) return refuse("The drive may not be flashed any more");
-  const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
+  const auto look = [&]() -> const char* {
+    DunmarDrive now = drive_;
+    if (read_again(controller_, now, logger_) != done) return "The drive doesn't answer any more";
+    return may_be_flashed_(now) ? nullptr : "The drive may not be flashed any more";
+  };
+  const char* const problem = ask_until(seconds(0), look, [](const char* found) { return !found; });
+  if (problem) return refuse(problem);
+  Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
+  if (status != done && !is_nvme && may_hold_image_ && runs_image()) status = done;
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
   else
@@ -202,6 +208,15 @@ Status Flash::DoPDFirmwareDownload(const Way& way) {
     return status;
   }
   return done;
+}
+
+bool Flash::runs_image() const {
+  DunmarDrive now = drive_;
+  const auto is_new = [&] { return now.firmware == drive_.component_firmware; };
+  const Status status = ask_until(
+      to_be_back, [&] { return read_again(controller_, now, logger_); },
+      [&, answers = 0](Status told) mutable { return told == done && (is_new() || ++answers == 5); });
+  return status == done && drive_.firmware != drive_.component_firmware && is_new() && now.fault().empty();
 }
 
 Status Flash::DoPDFirmwareDownloadNVMe() {
@@ -300,8 +315,12 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
     read_identity(*controller, drive);
     return {false, "", flash.may_hold_image()};
   }
+  // The next drive of its array waits for it to be well, too.
+  const auto is_well = [&, was_well = drive.fault().empty()](Status told) {
+    return told == done && (!was_well || drive.fault().empty());
+  };
   const bool answers = ask_until(
-                           to_be_back, [&] { return read_identity(*controller, drive); }, is_done) == done;
+                           to_be_back, [&] { return read_again(*controller, drive, logger); }, is_well) == done;
   return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
 }
 

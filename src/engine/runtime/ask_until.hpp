@@ -18,9 +18,10 @@ template <class Ask, class Judge>
 auto ask_until(std::chrono::steady_clock::duration patience, Ask&& ask, Judge&& will_do) {
   const auto start = host::machine().steady_now();
   for (bool is_first = true;; is_first = false) {
+    // The device may be back while its driver still holds a question, so one is put when the time is over.
+    const bool is_last = !is_first && host::machine().steady_now() - start >= patience;
     auto answer = ask();
-    if (will_do(std::as_const(answer)) || (!is_first && host::machine().steady_now() - start >= patience))
-      return answer;
+    if (will_do(std::as_const(answer)) || is_last) return answer;
     host::machine().sleep(std::chrono::seconds(1));
   }
 }
