@@ -202,6 +202,18 @@ TEST_F(MegaraidPackage, SaysWhenNobodyConfirmsTheNewFirmware) {
       << output;
 }
 
+/// It changes over without a word, and gets no second image.
+TEST_F(MegaraidPackage, IsConfirmedByTheVersionWhenTheLastAnswerIsLost) {
+  for (const Way& way : {ways[0], ways[2]}) {
+    put_image_for(way, 32768);
+    const Machine machine{way.host() + " away=60"};
+    machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(
+        std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }), 1);
+  }
+}
+
 /// It took all of the image, and then it may not be sent it in another way.
 TEST_F(MegaraidPackage, SaysThatFirmwareMayWaitInADriveThatFailsDuringItsFlash) {
   const Way& sata = ways[2];
