@@ -75,7 +75,7 @@ TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
   const auto about_first = [](std::uint8_t opcode) {
     return [=](const simulator::Passage& passage) { return simulator::bmic(opcode)(passage) && passage.block[2] == 0; };
   };
-  for (const auto& [state, silences] : {std::pair(DDFF_RUNNING, 0u), {DDFF_PENDING, 4u}}) {
+  for (const auto& [state, silences] : {std::pair(DDFF_RUNNING, 0u), {DDFF_PENDING, 5u}}) {
     const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
                           "logical-drive raid=1 drives=1-2"};
     payload::SENSE_DEFERRED_UPDATE_STATUS status{};
