@@ -67,4 +67,14 @@ TEST(ControllerFlash, ThatIsGivenUpLetsTheControllerGoOnWithItsOwnWork) {
   }
 }
 
+/// Nobody knows whether it has ended.
+TEST(ControllerFlash, WarnsOfARebootWhileTheFirmwareMayStillBeWritten) {
+  const Found found;
+  HostFlashTask task = task_for(found);
+  found.machine->traffic.disturb(simulator::Fault::timed_out, simulator::bmic(0xF7));
+  task.run();
+  EXPECT_EQ(task.outcome().code(), 107);
+  EXPECT_NE(task.outcome().text().find("Don't reboot the host yet"), std::string::npos) << task.outcome().text();
+}
+
 }  // namespace

@@ -68,14 +68,14 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
 
   /// The host with all that real devices can take, but for how its drives are away.
   static std::string slow(const std::string& lines, const std::string& while_away) {
-    const std::string restart = " image-time=20 away=60 while-away=" + while_away;
+    const std::string restart = " image-time=20 while-away=" + while_away;
     const std::pair<std::string, std::string> settings[] = {
         {"controller", " command-time=5 image-time=200 package-delay=90 package-time=270 package-status=package"},
         {"logical-drive", " settle-time=20"},
-        {"nvme-drive", " command-time=1" + restart},
-        {"sas-drive", " command-time=5 attentions=4" + restart},
-        {"sata-drive", " command-time=5 attentions=4" + restart},
-        {"enclosure-processor", " command-time=5 attentions=4" + restart},
+        {"nvme-drive", " command-time=1 away=95" + restart},
+        {"sas-drive", " command-time=5 attentions=4 away=95" + restart},
+        {"sata-drive", " command-time=5 attentions=4 away=60" + restart},
+        {"enclosure-processor", " command-time=5 attentions=4 away=60" + restart},
     };
     std::string result;
     std::istringstream stream(lines);

@@ -221,10 +221,11 @@ TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
   }
 }
 
+/// It changes over without a word.
 TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
   for (const Way& way : {ways[0], ways[2]}) {
     put_image_for(way, 32768);
-    const Machine machine{way.host() + " away=30"};
+    const Machine machine{way.host() + " away=60"};
     machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
     EXPECT_EQ(run({"--silent"}), 0) << way << output;
     EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;

@@ -69,55 +69,70 @@ TEST_F(WaitingControllerFirmware, IsNamedLikeThatOfDrives) {
   }
 }
 
-/// An array does without one drive at a time.
+/// An array does without one drive at a time. Its controller may also be silent first, and begin later.
 TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
-  const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
-                        "logical-drive raid=1 drives=1-2"};
+  using namespace DDFF::STATUS;
   const auto about_first = [](std::uint8_t opcode) {
     return [=](const simulator::Passage& passage) { return simulator::bmic(opcode)(passage) && passage.block[2] == 0; };
   };
-  payload::SENSE_DEFERRED_UPDATE_STATUS status{};
-  status.DDFFStatus.dwStatus = DDFF::STATUS::DDFF_RUNNING;
-  machine->traffic.answer(
-      [=, has_begun = false](const simulator::Passage& passage) mutable {
-        has_begun = has_begun || about_first(0x37)(passage);
-        return has_begun && about_first(0x27)(passage);
-      },
-      {bytes_of(status)});
-  machine->traffic.disturb(simulator::Fault::ignored, about_first(0x37));
-  EXPECT_EQ(run({"--silent"}), 7) << output;
-  EXPECT_NE(
-      output.find("Its controller is still flashing Drive 1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) of the same "
-                  "array. Don't reboot the host yet"),
-      std::string::npos)
-      << output;
-  for (const auto& [drive, version] :
-       {std::pair("sas-drive", "SA01"), {"sas-drive-2", "SA01"}, {"sas-drive-3", "SA02"}})
-    EXPECT_EQ(machine->device(drive).declaration().get("firmware", "SA01"), version) << drive << output;
-  EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), about_first(0x37)), 1) << "nobody cancels it";
+  for (const auto& [state, silences] : {std::pair(DDFF_RUNNING, 0u), {DDFF_PENDING, 5u}}) {
+    const Machine machine{"controller drive-firmware=at-once\nsas-drive\nsas-drive\nsas-drive",
+                          "logical-drive raid=1 drives=1-2"};
+    payload::SENSE_DEFERRED_UPDATE_STATUS status{};
+    status.DDFFStatus.dwStatus = state;
+    const auto is_asked = [=, has_begun = false](const simulator::Passage& passage) mutable {
+      has_begun = has_begun || about_first(0x37)(passage);
+      return has_begun && about_first(0x27)(passage);
+    };
+    machine->traffic.disturb(simulator::Fault::timed_out, is_asked, silences);
+    machine->traffic.answer(is_asked, {bytes_of(status)});
+    machine->traffic.disturb(simulator::Fault::ignored, about_first(0x37));
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_NE(
+        output.find("Its controller is still flashing Drive 1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) of the same "
+                    "array. Don't reboot the host yet"),
+        std::string::npos)
+        << output;
+    for (const auto& [drive, version] :
+         {std::pair("sas-drive", "SA01"), {"sas-drive-2", "SA01"}, {"sas-drive-3", "SA02"}})
+      EXPECT_EQ(machine->device(drive).declaration().get("firmware", "SA01"), version) << drive << output;
+    EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), about_first(0x37)), 1) << "nobody cancels it";
+  }
 }
 
 /// The first run was over before the controller was done with the first drive. The next one takes the second drive out
-/// of work only then, and doesn't flash the first one again.
+/// of work only then, and doesn't flash the first one again, though every other answer is lost.
 TEST_F(WaitingFirmware, IsWaitedForByTheNextRun) {
-  const Machine machine{"controller drive-firmware=at-once package-time=700\nsas-drive\nsas-drive",
-                        "logical-drive raid=1 drives=1-2"};
-  const auto begun = [&](std::uint8_t drive) {
-    return std::ranges::count_if(machine->traffic.log(), [=](const simulator::Passage& passage) {
-      return simulator::bmic(0x37)(passage) && passage.block[2] == drive;
-    });
-  };
-  const auto running = [&](const char* drive) { return machine->device(drive).declaration().get("firmware", "SA01"); };
-  for (int runs = 0; runs < 2; ++runs) {
-    SCOPED_TRACE(runs);
-    EXPECT_EQ(run({"--silent"}), 7) << output;
-    EXPECT_NE(output.find("Don't reboot the host yet"), std::string::npos) << output;
-    EXPECT_EQ(running("sas-drive"), runs == 0 ? "SA01" : "SA02") << output;
-    EXPECT_EQ(begun(0), 1) << output;
-    EXPECT_EQ(begun(1), runs) << output;
+  for (const auto fault : {simulator::Fault::timed_out, simulator::Fault::cut_short}) {
+    const Machine machine{"controller drive-firmware=at-once package-time=700\nsas-drive\nsas-drive",
+                          "logical-drive raid=1 drives=1-2"};
+    int runs = 0;
+    machine->traffic.disturb(
+        fault,
+        [&, is_lost = false](const simulator::Passage& passage) mutable {
+          if (simulator::bmic(0x98)(passage)) is_lost = false;
+          return runs == 1 && simulator::bmic(0x27)(passage) && passage.block[2] == 0 && (is_lost = !is_lost);
+        },
+        1000);
+    const auto begun = [&](std::uint8_t drive) {
+      return std::ranges::count_if(machine->traffic.log(), [=](const simulator::Passage& passage) {
+        return simulator::bmic(0x37)(passage) && passage.block[2] == drive;
+      });
+    };
+    const auto running = [&](const char* drive) {
+      return machine->device(drive).declaration().get("firmware", "SA01");
+    };
+    for (; runs < 2; ++runs) {
+      SCOPED_TRACE(runs);
+      EXPECT_EQ(run({"--silent"}), 7) << output;
+      EXPECT_NE(output.find("Don't reboot the host yet"), std::string::npos) << output;
+      EXPECT_EQ(running("sas-drive"), runs == 0 ? "SA01" : "SA02") << output;
+      EXPECT_EQ(begun(0), 1) << output;
+      EXPECT_EQ(begun(1), runs) << output;
+    }
+    machine->sleep(std::chrono::minutes(10));
+    EXPECT_EQ(run({"--silent"}), 2) << output;
   }
-  machine->sleep(std::chrono::minutes(10));
-  EXPECT_EQ(run({"--silent"}), 2) << output;
 }
 
 /// Its array loses a drive while the second is flashed, and can't spare another one when the host boots.

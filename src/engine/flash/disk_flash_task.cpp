@@ -72,7 +72,9 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
     int silences = 0;  // the look at the drive will find whether its controller answers
     for (const Disk* drive : drives) {
       if (settled_.contains(drive) && !at_work_.contains(drive)) continue;
-      const auto is_busy = is_at_work(*drive, drive == disk);
+      const auto is_busy = ask_until(
+          std::chrono::seconds(0), [&] { return is_at_work(*drive, drive == disk); },
+          [](const auto& told) { return told.has_value(); });
       if (is_busy == true) return drive;
       if (is_busy)
         settled_.insert(drive);
@@ -99,14 +101,13 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
 
 std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
   const auto left = at_work_.find(&disk);
-  const bool is_known = left != at_work_.end();
-  if (is_known && left->second == Worker::drive) {
+  if (left != at_work_.end() && left->second == Worker::drive) {
     if (disk.commands().SCSI_TestUnitReady(disk.getID()) == hal::DeviceCommands::Readiness::silent) return true;
   } else {
     const auto answer = HeldPackage(disk).ask();
-    if (!answer && !is_known) return std::nullopt;
-    if (answer && answer->is(DDFF_RUNNING)) return true;
-    if (is_known && !(answer && answer->status)) return true;
+    if (answer && answer->is(DDFF_RUNNING)) at_work_.emplace(&disk, Worker::controller);
+    if (at_work_.contains(&disk) && !(answer && answer->is_over())) return true;
+    if (!answer) return std::nullopt;
     if (is_next && answer->is(DDFF_ERROR))
       logger().printf(logs | ComponentLogger::terminal,
                       "The last firmware that its controller had for this drive couldn't be installed\n");

@@ -32,8 +32,8 @@ class DiskFlashTask : public FlashTask {
   /// The controller may be installing firmware on the drive, or on another one of its array, that an earlier run gave
   /// it.
   OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
-  /// Whether somebody is, on this drive. Nothing when nobody answers. When it is the next to be flashed, it
-  /// is also said that an earlier flash failed.
+  /// Whether somebody is, on this drive. Nothing when nobody answers; who was at work once stays so until the end is
+  /// told. When the drive is the next to be flashed, it is also said that an earlier flash failed.
   std::optional<bool> is_at_work(const Disk& disk, bool is_next);
   /// What its controller holds for the drive. False when that may still be installed.
   bool take_back(const Disk& disk, bool is_ours);
@@ -76,7 +76,7 @@ class DiskFlashTask : public FlashTask {
   Outcome without_package(const Disk& disk, Outcome failure);
 
   enum class Worker { controller, drive };
-  std::map<const Disk*, Worker> at_work_;  ///< who hadn't ended with the firmware when the time was over
+  std::map<const Disk*, Worker> at_work_;  ///< who hadn't ended with the firmware when last heard of
   std::set<const Disk*> settled_;          ///< whose controller was done with them once
   std::set<const Disk*> queued_;           ///< whose controller installs firmware of this run at the next boot
 };

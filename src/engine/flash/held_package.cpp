@@ -21,8 +21,9 @@ std::optional<HeldPackage::Answer> HeldPackage::ask() const {
   constexpr std::size_t status_end = offsetof(payload::DDFF_STATUS, dwStatus) + sizeof payload::DDFF_STATUS::dwStatus,
                         version_end = offsetof(payload::SENSE_DEFERRED_UPDATE_STATUS, DDFFREquest) +
                                       offsetof(payload::DDFF_REQUEST, sMinimumEngineVersion);
+  if (!reply->empty() && told.size() < status_end) return std::nullopt;  // it ended too early
   Answer answer;
-  if (told.size() >= status_end) answer.status = record.DDFFStatus.dwStatus;
+  if (!told.empty()) answer.status = record.DDFFStatus.dwStatus;
   if (told.size() >= version_end)
     answer.version = std::string(trimmed(field_text(record.DDFFREquest.sComponentROMVersion)));
   return answer;

@@ -5,6 +5,7 @@
 
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
+#include "engine/hal/flash_device.hpp"
 #include "engine/megaraid/drives.hpp"
 #include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/files.hpp"
@@ -76,14 +77,14 @@ class Flash {
   /// Whether the controller comes to wait for the firmware, or not to wait for it any more.
   bool comes_to_wait(bool waiting, int questions, seconds pause) const;
   Status download_when_prepared(const Way& way);
+  /// A drive that changes over may not answer its last command. Then only its new version shows that it took all.
+  bool runs_new_firmware() const;
   Status DoPDFirmwareDownload(const Way& way);
   Status DoPDFirmwareDownloadNVMe();
   Status activate() const;
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;
-  /// A drive that changes over at once may not answer the last piece. Then its new version shows that it took all.
-  bool runs_image() const;
   Status send_logged(const char* name, ScsiCommand& command) const;
 
   const Controller& controller_;
@@ -135,8 +136,7 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   };
   const char* const problem = ask_until(seconds(0), look, [](const char* found) { return !found; });
   if (problem) return refuse(problem);
-  Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
-  if (status != done && !is_nvme && may_hold_image_ && runs_image()) status = done;
+  const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
   else
@@ -189,7 +189,20 @@ Status Flash::download_when_prepared(const Way& way) {
   logger_.printf(engineering, "FW download will start now. This might take a while to complete. Please wait...\n");
   status = DoPDFirmwareDownload(way);
   comes_to_wait(false, 60, seconds(1));
-  return status;
+  return status != done && may_hold_image_ && runs_new_firmware() ? done : status;
+}
+
+bool Flash::runs_new_firmware() const {
+  if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
+  DunmarDrive now = drive_;
+  const auto ask_version = [&]() -> std::optional<bool> {
+    if (read_again(controller_, now, logger_) != done) return std::nullopt;
+    return now.fault().empty() && now.firmware == drive_.component_firmware;
+  };
+  constexpr int most_answers = hal::FlashDevice::Disk::MAX_ONLINE_NDU_CONF_INQUIRIES;
+  return ask_until(to_be_back, ask_version, [answers = 0](const auto& runs) mutable {
+           return runs && (*runs || ++answers == most_answers);
+         }) == true;
 }
 
 Status Flash::DoPDFirmwareDownload(const Way& way) {
@@ -208,15 +221,6 @@ Status Flash::DoPDFirmwareDownload(const Way& way) {
     return status;
   }
   return done;
-}
-
-bool Flash::runs_image() const {
-  DunmarDrive now = drive_;
-  const auto is_new = [&] { return now.firmware == drive_.component_firmware; };
-  const Status status = ask_until(
-      to_be_back, [&] { return read_again(controller_, now, logger_); },
-      [&, answers = 0](Status told) mutable { return told == done && (is_new() || ++answers == 5); });
-  return status == done && drive_.firmware != drive_.component_firmware && is_new() && now.fault().empty();
 }
 
 Status Flash::DoPDFirmwareDownloadNVMe() {
