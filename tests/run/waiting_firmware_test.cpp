@@ -100,6 +100,22 @@ TEST_F(WaitingFirmware, KeepsTheOtherDrivesOfAnArrayWaitingWhileItIsInstalled) {
   }
 }
 
+/// The controller begins just when the run would take the package back.
+TEST_F(WaitingFirmware, KeepsTheOtherDriveOfAnArrayWaitingWhenItIsInstalledLate) {
+  for (int delay = 118; delay < 128; ++delay) {
+    const Machine machine{"controller drive-firmware=at-once package-time=700 package-delay=" + std::to_string(delay) +
+                              "\nsas-drive\nsas-drive",
+                          "logical-drive raid=1 drives=1-2"};
+    run({"--silent"});
+    const auto told = [&](std::uint8_t drive) {
+      return std::ranges::count_if(machine->traffic.log(), [=](const simulator::Passage& passage) {
+        return simulator::bmic(0x37)(passage) && passage.block[2] == drive;
+      });
+    };
+    EXPECT_TRUE(told(0) > 1 || told(1) == 0) << "not cancelled after " << delay << " s\n" << output;
+  }
+}
+
 /// The first run was over before the controller was done with the first drive. The next one takes the second drive out
 /// of work only then, and doesn't flash the first one again, though every other answer is lost.
 TEST_F(WaitingFirmware, IsWaitedForByTheNextRun) {

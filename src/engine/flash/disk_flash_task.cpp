@@ -320,14 +320,12 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;
   }
-  if (is_running || !is_told) {
+  const auto left_at_work = [&](const char* how) {
     at_work_.emplace(&disk, Worker::controller);
-    return Outcome(DDFFFlashFailed) << name_of(disk)
-                                    << (is_running
-                                            ? " is still being flashed by its controller. Don't reboot the host yet"
-                                            : " may still be being flashed: its controller doesn't tell. Don't reboot "
-                                              "the host yet");
-  }
+    return Outcome(DDFFFlashFailed) << name_of(disk) << how << "Don't reboot the host yet";
+  };
+  if (is_running) return left_at_work(" is still being flashed by its controller. ");
+  if (!is_told) return left_at_work(" may still be being flashed: its controller doesn't tell. ");
   if (!runs) return silent_failure(disk, DDFFFlashFailed);
   if (end->is(waiting | DDFF_SUCCESS) && activationIndeterminate(disk, mode)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
@@ -335,7 +333,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
   }
   logger().printf(logs, "Immediate DDFF flash confirmation failed\n");
   if (has_ended || take_back(disk, true)) return TryAnotherWay();
-  return Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ";
+  return left_at_work(" may yet be flashed: its controller has begun late, or doesn't cancel it. ");
 }
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::check_queued_package(const Disk& disk, bool pending) const {
