@@ -73,7 +73,7 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
     for (const Disk* drive : drives) {
       if (settled_.contains(drive) && !at_work_.contains(drive)) continue;
       const auto is_busy = ask_until(
-          std::chrono::seconds(0), [&] { return is_at_work(*drive, drive == disk); },
+          once_more, [&] { return is_at_work(*drive, drive == disk); },
           [](const auto& told) { return told.has_value(); });
       if (is_busy == true) return drive;
       if (is_busy)
@@ -289,8 +289,8 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   const HeldPackage held(disk);
   logger().printf(logs, "Write DDFF buffer to disk : ");
   // Before it is told what to do with the package, the controller takes it again.
-  const bool written = ask_until(std::chrono::seconds(0),
-                                 [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); });
+  const bool written =
+      ask_until(once_more, [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); });
   logger().printf(logs, "%s\n", result(written));
   if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");

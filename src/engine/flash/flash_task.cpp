@@ -88,7 +88,7 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
   });
   if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
-  const Outcome outcome = tryFlashDevice(device);
+  Outcome outcome = tryFlashDevice(device);
   look_afterwards(device, outcome);
   return outcome;
 } catch (const InternalErrorException& error) {
@@ -200,14 +200,12 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::look_afterwards(FlashDeviceBase& device, const Outcome& outcome) try {
+void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
   const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
-  if (!problem) return;
-  std::string text(problem->reason());
-  if (waits) text += " The drive's new firmware still waits for the reboot.";
-  logger().printf(terminal, "%s\n", text.c_str());
-  worst_.remark(text);
+  if (problem)
+    outcome.remark(std::string(problem->reason()) +
+                   (waits ? " The drive's new firmware still waits for the reboot." : ""));
 } catch (const std::exception&) {  // the flash itself has ended
 }
 

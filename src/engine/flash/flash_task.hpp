@@ -95,8 +95,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
-  /// Says what is wrong with the device after its flash, which changes nothing.
-  void look_afterwards(hal::FlashDeviceBase& device, const Outcome& outcome);
+  /// Remarks what is wrong with the device after its flash. That changes nothing else.
+  void look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 

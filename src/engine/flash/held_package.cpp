@@ -36,8 +36,9 @@ bool HeldPackage::set_status(std::uint32_t status) const {
 bool HeldPackage::take_back(bool is_ours) const {
   const auto drop = [&] {
     const auto answer = ask();
-    const bool is_free = answer && (answer->is_over() || (!answer->status && !is_ours));
-    if ((answer && answer->is(DDFF_RUNNING)) || (!answer && !is_ours) || (is_free && !is_ours)) return is_free;
+    if (answer && answer->is(DDFF_RUNNING)) return false;
+    if (!is_ours && !answer) return false;
+    if (!is_ours && (answer->is_over() || !answer->status)) return true;
     const bool done = set_status(DDFF_CANCELLED);
     const auto now = ask();
     return now && now->status ? now->is_over() : done;

@@ -216,11 +216,15 @@ std::vector<Disk::_WriteBufferModeDesc> Disk::deferred_descs(const std::vector<s
 
 std::optional<bool> Disk::isNDUStatusOk(const std::string& version) const {
   if (trimmed(version).empty()) return false;
-  const ProtocolType drive = protocol();
-  const int most = SystemInterface::isOnline() ? MAX_ONLINE_NDU_CONF_INQUIRIES : MAX_OFFLINE_NDU_CONF_INQUIRIES;
-  return ask_until(
-      to_be_back, [&] { return runs(version, drive); },
-      [&, answers = 0](const std::optional<bool>& is_run) mutable { return is_run && (*is_run || ++answers == most); });
+  return changes_over([&, drive = protocol()] { return runs(version, drive); });
+}
+
+std::optional<bool> changes_over(const std::function<std::optional<bool>()>& runs_it) {
+  const int most =
+      SystemInterface::isOnline() ? Disk::MAX_ONLINE_NDU_CONF_INQUIRIES : Disk::MAX_OFFLINE_NDU_CONF_INQUIRIES;
+  return ask_until(to_be_back, runs_it, [&, answers = 0](const std::optional<bool>& is_run) mutable {
+    return is_run && (*is_run || ++answers == most);
+  });
 }
 
 std::optional<bool> Disk::runs(const std::string& version, ProtocolType drive) const {

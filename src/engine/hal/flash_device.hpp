@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -102,8 +103,7 @@ class Disk : public FlashDeviceBase {
   std::vector<_WriteBufferModeDesc> getWriteBufferModeDescs(FlashType type) const;
   std::vector<_WriteBufferModeDesc> getWriteBufferModeDescs() const { return getWriteBufferModeDescs(getFlashType()); }
 
-  /// Whether the drive runs this version. It is asked again each second for a while, since it takes its time to change
-  /// over, and longer as long as it doesn't answer. Nothing when it never does.
+  /// Whether the drive runs this version, or comes to.
   std::optional<bool> isNDUStatusOk(const std::string& version) const;
 
   using FlashDeviceBase::toStr;
@@ -121,6 +121,10 @@ class Disk : public FlashDeviceBase {
   /// Nothing when it doesn't answer.
   std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 };
+
+/// Whether a drive changes over to new firmware. The question, which has no answer while the drive is silent, is put
+/// each second for a while, and longer as long as nothing comes. Nothing when it never does.
+std::optional<bool> changes_over(const std::function<std::optional<bool>()>& runs_it);
 
 }  // namespace FlashDevice
 }  // namespace hal

@@ -102,7 +102,7 @@ bool Flash::fits(const Way& way) const {
 
 Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
   const auto read = [&] { return ask(controller_, MegaraidCommand::drive_info, info, drive_.device_id); };
-  Status status = ask_until(seconds(0), read, is_done);
+  Status status = ask_until(once_more, read, is_done);
   if (status != done) {
     logger_.printf(engineering, "GetPdInfo returned rval 0x%X\n", status);
     return refused;
@@ -134,7 +134,7 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
     if (read_again(controller_, now, logger_) != done) return "The drive doesn't answer any more";
     return may_be_flashed_(now) ? nullptr : "The drive may not be flashed any more";
   };
-  const char* const problem = ask_until(seconds(0), look, [](const char* found) { return !found; });
+  const char* const problem = ask_until(once_more, look, [](const char* found) { return !found; });
   if (problem) return refuse(problem);
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
@@ -195,14 +195,11 @@ Status Flash::download_when_prepared(const Way& way) {
 bool Flash::runs_new_firmware() const {
   if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
   DunmarDrive now = drive_;
-  const auto ask_version = [&]() -> std::optional<bool> {
+  const auto runs_it = [&]() -> std::optional<bool> {
     if (read_again(controller_, now, logger_) != done) return std::nullopt;
     return now.fault().empty() && now.firmware == drive_.component_firmware;
   };
-  constexpr int most_answers = hal::FlashDevice::Disk::MAX_ONLINE_NDU_CONF_INQUIRIES;
-  return ask_until(to_be_back, ask_version, [answers = 0](const auto& runs) mutable {
-           return runs && (*runs || ++answers == most_answers);
-         }) == true;
+  return hal::FlashDevice::changes_over(runs_it) == true;
 }
 
 Status Flash::DoPDFirmwareDownload(const Way& way) {

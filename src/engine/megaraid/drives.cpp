@@ -95,7 +95,7 @@ std::optional<LogicalDrives> ask_logical_drives(const Controller& controller, Co
 
 /// The same, with a second look: without an answer no drive of an array is flashed.
 std::optional<LogicalDrives> read_logical_drives(const Controller& controller, ComponentLogger& logger) {
-  return ask_until(std::chrono::seconds(0), [&] { return ask_logical_drives(controller, logger); });
+  return ask_until(once_more, [&] { return ask_logical_drives(controller, logger); });
 }
 
 /// By its logical drives and its battery. Unknown where one of them doesn't tell.
@@ -137,7 +137,7 @@ DunmarController describe(const Controller& controller, const Megaraid_Controlle
                           .driver_version = driver_version(controller)};
   Megaraid_HostInfo host;
   if (const Status status = ask_until(
-          std::chrono::seconds(0), [&] { return ask(controller, MegaraidCommand::host_info, host); }, is_answer))
+          once_more, [&] { return ask(controller, MegaraidCommand::host_info, host); }, is_answer))
     logger.printf(engineering, "GetCtrlHostInfo: ProcessLibCommandCall failed!! rval 0x%X\n", status);
   record.pci_slot = host.slot;
   return record;

@@ -8,6 +8,8 @@
 
 /// So long a drive may take to be back and well after its flash, and a controller to answer again.
 constexpr std::chrono::seconds to_be_back{120};
+/// For a question that only is put again.
+constexpr std::chrono::seconds once_more{0};
 
 /// Puts a question each second until its answer will do, and once more when the time is over: a device may have come
 /// back while the one before was held. Returns the last answer. It is put twice at least, since any can get lost:

@@ -1,3 +1,4 @@
+// Bytes for a person to count in. In a log they stand as byte_table has them.
 #pragma once
 
 #include <cstddef>

@@ -1,3 +1,4 @@
+// The kinds of replacement in a text that no run needs.
 #pragma once
 
 #include <string>
