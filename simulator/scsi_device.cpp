@@ -75,12 +75,17 @@ void ScsiDevice::replace(const std::string& model, const std::string& serial) {
 }
 
 Answer ScsiDevice::answer(const Command& command) {
-  if (auto other = absence_.answer(clock->now())) return *other;
-  constexpr std::uint8_t never_interrupted[] = {0x03, 0x12, 0xA0};  // REQUEST SENSE, INQUIRY, REPORT LUNS
-  if (news_ != 0 && std::ranges::count(never_interrupted, command.block[0]) == 0) {
-    constexpr SenseData was_reset{0x06, 0x29, 0x00, {}}, new_firmware{0x06, 0x3F, 0x01, {}};
-    --news_;
-    return Answer::refusal(std::exchange(has_new_firmware_, false) ? new_firmware : was_reset);
+  const auto absent = absence_.answer(clock->now());
+  const bool is_starting = absent && absent->status == check_condition;
+  if (absent && !is_starting) return *absent;
+  constexpr std::uint8_t always_answered[] = {0x03, 0x12, 0xA0};  // REQUEST SENSE, INQUIRY, REPORT LUNS
+  if (std::ranges::count(always_answered, command.block[0]) == 0) {
+    if (news_ != 0) {
+      constexpr SenseData was_reset{0x06, 0x29, 0x00, {}}, new_firmware{0x06, 0x3F, 0x01, {}};
+      --news_;
+      return Answer::refusal(std::exchange(has_new_firmware_, false) ? new_firmware : was_reset);
+    }
+    if (is_starting) return *absent;
   }
   Answer answer = execute(command);
   answer.took += follow_up();

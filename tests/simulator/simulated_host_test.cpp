@@ -162,12 +162,16 @@ TEST(SimulatedHost, HasDrivesThatTakeTheirTimeAndAreAwayWithNewFirmware) {
     const auto image = simulator::firmware_image("sas-drive", "SA02", 1024);
     constexpr std::array<std::uint8_t, 10> write = {0x3B, 5, 0, 0, 0, 0, 0, 4, 0, 0};
     EXPECT_EQ(seconds_for([&] { EXPECT_TRUE(controller::send(write, image, lun(0)).good); }), 22);
+    const auto tells_what_is_new = [&] { return tells_attention(0x3F) && tells_attention(0x29); };
+    const bool is_starting = each.sense_key == 2;
+    EXPECT_TRUE(!is_starting || tells_what_is_new());
     EXPECT_EQ(seconds_for(ask), each.seconds);
     EXPECT_FALSE(answer.good);
     EXPECT_EQ(answer.sent, each.sent);
     EXPECT_EQ(answer.sense.key, each.sense_key);
+    EXPECT_EQ(controller::receive(std::array<std::uint8_t, 6>{0x12, 0, 0, 0, 36}, 36, lun(0)).good, is_starting);
     machine->sleep(std::chrono::seconds(45));
-    EXPECT_TRUE(tells_attention(0x3F) && tells_attention(0x29));
+    EXPECT_TRUE(is_starting || tells_what_is_new());
     ask();
     EXPECT_TRUE(answer.good);
   }

@@ -8,6 +8,7 @@
 #include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/flash/held_package.hpp"
+#include "engine/flash/wait_for_drives.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -83,12 +84,9 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
     }
     return nullptr;
   };
-  const Disk* busy = find_busy();
+  const Disk* const busy = wait_for_drives(context(), find_busy);
   if (!busy) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
-  if (!ignored && !context().has_waited_for_drive.exchange(true))
-    busy = ask_until(std::chrono::minutes(5), find_busy, [](const Disk* found) { return !found; });
-  if (!busy) return MayBeFlashed();
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
   const auto left = at_work_.find(busy);
   const std::string why = left != at_work_.end() && left->second == Worker::drive

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "engine/flash/background_activity_control.hpp"
+#include "engine/flash/silent_drives.hpp"
 #include "engine/hal/storage_api_interface.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/common_time.hpp"
@@ -48,10 +49,10 @@ struct RunContext {
   CommonTime start = CommonTime();
   PausedControllers paused_controllers = {};
   LostControllers lost_controllers = {};
-  /// Whether a controller was waited for that was still installing firmware on a drive. A run does so once.
-  std::atomic<bool> has_waited_for_drive = false;
-  std::optional<LastWords> last_words;      ///< until the first flash
-  std::optional<StopSignals> stop_signals;  ///< from then on to the end of the run
+  SilentDrives silent_drives = {};
+  std::atomic<bool> has_waited_in_vain = false;  ///< for a drive that held up the next one (wait_for_drives.hpp)
+  std::optional<LastWords> last_words;           ///< until the first flash
+  std::optional<StopSignals> stop_signals;       ///< from then on to the end of the run
 };
 
 }  // namespace KestroComponent

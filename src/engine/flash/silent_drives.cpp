@@ -1,0 +1,31 @@
+#include "engine/flash/silent_drives.hpp"
+
+#include <utility>
+
+namespace KestroComponent {
+
+void SilentDrives::add(const std::string& title, IsBack is_back) {
+  const CommonLock lock(mutex_);
+  drives_[title] = std::move(is_back);
+}
+
+std::optional<std::string> SilentDrives::find() {
+  for (;;) {
+    std::pair<std::string, IsBack> drive;
+    {
+      const CommonLock lock(mutex_);
+      if (drives_.empty()) return std::nullopt;
+      drive = *drives_.begin();
+    }
+    if (!drive.second()) return drive.first;
+    const CommonLock lock(mutex_);
+    drives_.erase(drive.first);
+  }
+}
+
+void SilentDrives::give_up() {
+  const CommonLock lock(mutex_);
+  for (auto& [title, is_back] : drives_) is_back = [] { return false; };
+}
+
+}  // namespace KestroComponent
