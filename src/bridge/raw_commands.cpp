@@ -47,7 +47,8 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
 DeviceCommands::Readiness readiness_in(const SenseData& told) {
   using enum DeviceCommands::Readiness;
   if (told.is_refusal()) return ready;
-  return told.key == SenseData::not_ready ? becoming_ready : told.key == SenseData::unit_attention ? has_news : silent;
+  if (told.key == SenseData::not_ready) return told.asc == 0x04 && told.ascq == 0x01 ? becoming_ready : not_ready;
+  return told.key == SenseData::unit_attention ? has_news : silent;
 }
 
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
@@ -239,9 +240,11 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
       sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
     while (!sent && readiness_ == Readiness::has_news && ++news <= most_news);
+    sent.any = sent.any || sent;
     if (sent) continue;
     sent.refused = readiness_ == Readiness::ready;
     sent.all_but_last = !sent.refused && &block == &blocks.back();
+    sent.any = sent.any || sent.all_but_last;
     break;
   }
   return sent;

@@ -323,10 +323,12 @@ std::optional<NvmeImageSent> StorageApiVantle::NVME_WriteBuffer(const std::strin
   if (!result) return std::nullopt;
   const bool succeeded = static_cast<bool>(*result);
   const bool refused = !succeeded && result->hasAttribute(names::ATTR_NAME_NVME_COMMAND_STATUS);
+  const bool none = result->hasAttributeAndIs(names::ATTR_NAME_DATA_OFFSET, "0");
   return NvmeImageSent{
       .succeeded = succeeded,
       .wants_reset = result->hasAttribute(names::ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW),
       .refused = refused,
+      .any = !none,
       .all_but_last = !refused && result->hasAttributeAndIs(names::ATTR_NAME_COMMAND_NAME, "NVMe Firmware Commit"),
       .failure = succeeded ? "" : describe(*result)};
 }

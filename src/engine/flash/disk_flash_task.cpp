@@ -36,6 +36,12 @@ std::set<const Disk*> array_mates(const Disk& disk) {
   return mates;
 }
 
+/// One that no RAID controller stands before.
+bool is_plain_nvme(const Disk& disk) {
+  return disk.isType(hal::TypeNonKestroDrive) &&
+         hal::StorageApiInterface::isNvmeDevice(disk.getAttr(names::ATTR_NAME_INTERFACE));
+}
+
 /// The subcommand of DOWNLOAD MICROCODE that does what the mode of WRITE BUFFER does.
 int microcode_mode(int mode) { return mode == 0x07 ? 0x03 : mode == 0x05 ? 0x07 : mode; }
 
@@ -52,19 +58,36 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
     logger().printf(engineering, "Device %s buffer size of %u is too small for FW image of size %zu\n",
                     disk->getID().c_str(), buffer, size);
 
-  const bool behind_adapter = disk->isType(hal::TypeNonKestroDrive);
-  if (behind_adapter && hal::StorageApiInterface::isNvmeDevice(disk->getAttr(names::ATTR_NAME_INTERFACE)))
-    return tryNVMEFlash(*disk);
+  if (is_plain_nvme(*disk)) return tryNVMEFlash(*disk);
   const std::vector<Mode> ways = disk->getWriteBufferModeDescs();
   if (ways.empty())
     return Outcome(UnexpectedError) << "no Write Buffer modes available for "
                                     << (SystemInterface::isOnline() ? "online " : "offline ")
                                     << flash_type(is_immediate(*disk)) << " flash\n";
-  const bool by_package = !behind_adapter && disk->useDDFF(disk->getFlashType());
-  return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
+  const auto flash = [&] {
+    const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
+    return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
+  };
+  using enum hal::DeviceCommands::Readiness;
+  // One that wasn't ready before needn't come to be.
+  if (!is_immediate(*disk) || array_mates(*disk).empty() || readiness(*disk) != ready) return flash();
+  Outcome outcome = flash();
+  const auto is_back = [&] { return silent_.contains(disk) || readiness(*disk) != becoming_ready; };
+  if (ask_until(to_be_back, is_back)) return outcome;
+  at_work_.emplace(disk, Worker::drive);
+  if (outcome->counts_as == ComponentLogger::flash_failed) return outcome;
+  return Outcome(FlashFailed) << name_of(*disk) << " took the firmware, and isn't ready since";
 }
 
-OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDeviceBase& device) {
+hal::DeviceCommands::Readiness DiskFlashTask::readiness(const Disk& disk) {
+  using enum hal::DeviceCommands::Readiness;
+  auto told = has_news;
+  for (int news = 0; told == has_news && news <= 8; ++news) told = disk.commands().SCSI_TestUnitReady(disk.getID());
+  return told;
+}
+
+OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceBase& device) {
+  if (auto refusal = wait_for_silent_drives(context(), device.title())) return refusal;
   const auto* const disk = dynamic_cast<const Disk*>(&device);
   if (!disk || disk->isType(hal::TypeNonKestroDrive)) return MayBeFlashed();
   std::vector<const Disk*> drives = {disk};
@@ -89,18 +112,19 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
   const auto left = at_work_.find(busy);
-  const std::string why = left != at_work_.end() && left->second == Worker::drive
-                              ? who + " hasn't answered since its flash"
-                              : "Its controller is still flashing " + who;
+  const bool is_starting = left != at_work_.end() && left->second == Worker::drive;
+  const std::string why =
+      is_starting ? who + " isn't ready since its flash" : "Its controller is still flashing " + who;
   logger().printf(logs, "%s: %s%s\n", disk->title().c_str(), why.c_str(), ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
-  return Outcome(FlashNotAllowed, why + ". Don't reboot the host yet");
+  return Outcome(FlashNotAllowed, why + (is_starting ? ". Find out why before you run this package again"
+                                                     : ". Don't reboot the host yet"));
 }
 
 std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
   const auto left = at_work_.find(&disk);
   if (left != at_work_.end() && left->second == Worker::drive) {
-    if (disk.commands().SCSI_TestUnitReady(disk.getID()) == hal::DeviceCommands::Readiness::silent) return true;
+    if (readiness(disk) == hal::DeviceCommands::Readiness::becoming_ready) return true;
   } else {
     const auto answer = HeldPackage(disk).ask();
     if (answer && answer->is(DDFF_RUNNING)) at_work_.emplace(&disk, Worker::controller);
@@ -168,17 +192,18 @@ bool DiskFlashTask::activates_by_reset(const Disk& disk) {
 DiskFlashTask::Sending DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk), by_ata = disk.useDownloadMicrocode();
-  bool may_hold_image = false;
+  bool may_hold_image = false, any = false;
   for (int attempt = 1;; ++attempt) {
     const hal::ImageSent sent =
         by_ata ? hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate)
                : hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
     may_hold_image = may_hold_image || sent || sent.all_but_last;
+    any = any || sent.any;
     // One that doesn't answer may be at work with the image.
     const auto runs = sent || sent.refused ? std::optional(false) : runs_target(disk);
     const int most = by_ata ? 3 : sent.refused ? 1 : 2;
     if (sent || !runs || *runs || attempt >= most)
-      return {.sent = sent, .runs_target = runs, .may_hold_image = may_hold_image};
+      return {.sent = sent, .runs_target = runs, .may_hold_image = may_hold_image, .any = any};
   }
 }
 
@@ -198,7 +223,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   const hal::ImageSent& sent = sending.sent;
   logger().printf(logs, "%s\n", result(sent));
   may_hold_image = may_hold_image || sending.may_hold_image;
-  if (!sending.runs_target) return silent_failure(disk, DirectFlashFailed);
+  if (!sending.runs_target) return silent_failure(disk, DirectFlashFailed, sending.any);
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
@@ -219,8 +244,25 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   return TryAnotherWay();
 }
 
-Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind) {
+std::function<bool()> DiskFlashTask::question_for(const Disk& disk) const {
+  const auto tree = context().system.getDeviceTree();  // keeps the drive
+  const auto ask = [&disk, is_nvme = is_plain_nvme(disk), protocol = disk.protocol()] {
+    if (!is_nvme) return disk.runs("", protocol).has_value();
+    disk.getInterface()->reenumerate(disk.getID());
+    return disk.isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN;
+  };
+  return [tree, ask] { return hal::succeeds(ask); };
+}
+
+std::optional<Outcome> DiskFlashTask::find_silence(const hal::FlashDeviceBase& device) {
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  return disk && !question_for(*disk)() ? std::optional(silent_failure(*disk, FlashFailed)) : std::nullopt;
+}
+
+Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind, bool any) {
   at_work_.emplace(&disk, Worker::drive);
+  silent_.insert(&disk);
+  if (any) context().silent_drives.add(disk.title(), question_for(disk));
   Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it hasn't answered since";
   failure.remark(new_firmware_may_wait);
   return failure;

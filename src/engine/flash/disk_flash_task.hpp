@@ -2,6 +2,7 @@
 // takes it from the controller, where that can: it gets a package with the image and installs it by itself.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -29,9 +30,11 @@ class DiskFlashTask : public FlashTask {
   bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  /// The controller may be installing firmware on the drive, or on another one of its array, that an earlier run gave
-  /// it.
-  OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
+  std::optional<Outcome> find_silence(const hal::FlashDeviceBase& device) override;
+
+  /// A drive may have died of its new firmware. Another one of the array may still be starting with it, or their
+  /// controller be installing what an earlier run gave it.
+  OutcomeOr<MayBeFlashed> wait_for_its_turn(const hal::FlashDeviceBase& device) override;
   /// Whether somebody is, on this drive. Nothing when nobody answers; who was at work once stays so until the end is
   /// told. When the drive is the next to be flashed, it is also said that an earlier flash failed.
   std::optional<bool> is_at_work(const Disk& disk, bool is_next);
@@ -39,8 +42,6 @@ class DiskFlashTask : public FlashTask {
   bool take_back(const Disk& disk, bool is_ours);
 
   Outcome tryNVMEFlash(const Disk& disk);
-  /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
-  hal::ImageSent send_to_nvme(const Disk& disk, ConstBytes image) const;
   // These try one way after another.
   Outcome tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
   Outcome tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode>& ways);
@@ -57,14 +58,23 @@ class DiskFlashTask : public FlashTask {
   OutcomeOr<TryAnotherWay> flash_directly(const Disk& disk, ConstBytes image, const Mode& way, bool at_once,
                                           bool& may_hold_image);
   struct Sending {
-    hal::ImageSent sent;
+    hal::ImageSent sent = {};
     /// Though it didn't say that it took all. Nothing when it stays silent, and then it gets nothing more.
-    std::optional<bool> runs_target;
-    bool may_hold_image;  ///< of any attempt
+    std::optional<bool> runs_target = {};
+    // Of any attempt:
+    bool may_hold_image = false;
+    bool any = false;  ///< as in hal::ImageSent
   };
   /// Sends it again only to a drive that answers, and doesn't run it.
   Sending send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
-  Outcome silent_failure(const Disk& disk, const OutcomeKind& kind);
+  /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
+  Sending send_to_nvme(const Disk& disk, ConstBytes image) const;
+  /// For one that hasn't answered for `to_be_back`. If it took `any` firmware, it may have died of it.
+  Outcome silent_failure(const Disk& disk, const OutcomeKind& kind, bool any = true);
+  /// Puts the drive a question, and tells whether it answers. It can be called when the task has ended, too.
+  std::function<bool()> question_for(const Disk& disk) const;
+  /// What the drive says to TEST UNIT READY when it has told its news.
+  static hal::DeviceCommands::Readiness readiness(const Disk& disk);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);

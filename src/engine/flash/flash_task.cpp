@@ -82,14 +82,14 @@ Outcome FlashTask::flash(FlashDeviceBase& device) try {
     return Outcome(FlashNotAllowed) << chosen_.at(&device).title + ": its controller doesn't answer";
   report_begin(device);
   const auto start = host::machine().steady_now();
-  if (const auto refusal = wait_for_controller(device)) return *refusal;
+  if (const auto refusal = wait_for_its_turn(device)) return *refusal;
   const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
   });
   if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
   Outcome outcome = tryFlashDevice(device);
-  look_afterwards(device, outcome);
+  if (!silent_.contains(&device)) look_afterwards(device, outcome);
   return outcome;
 } catch (const InternalErrorException& error) {
   return {InternalError, error.getMessage()};
@@ -203,7 +203,11 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
 void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
   const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
-  if (problem)
+  if (!problem) return;
+  const bool may_be_silent = !has_failed && !waits && !is_controller_lost(device);
+  if (const auto failure = may_be_silent ? find_silence(device) : std::nullopt)
+    outcome = *failure;
+  else
     outcome.remark(std::string(problem->reason()) +
                    (waits ? " The drive's new firmware still waits for the reboot." : ""));
 } catch (const std::exception&) {  // the flash itself has ended
@@ -218,8 +222,9 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
     if (!text.empty()) text += "\n";
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
-    const std::string description =
-        is_controller_lost(device) ? chosen_.at(&device).title : text_or_id(device, &FlashDeviceBase::toStr);
+    const std::string description = is_controller_lost(device) || silent_.contains(&device)
+                                        ? chosen_.at(&device).title
+                                        : text_or_id(device, &FlashDeviceBase::toStr);
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, description.c_str(), text.c_str(),
                     rule, rule);
     logger().printf(terminal, "%s", text.c_str());

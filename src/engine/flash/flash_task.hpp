@@ -7,6 +7,8 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -45,14 +47,16 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
-  /// Whether the device's controller is free for it: not at work on firmware that the device was given before.
-  virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
+  /// Whether nobody has to end something before: the device's controller, or another device.
+  virtual OutcomeOr<MayBeFlashed> wait_for_its_turn(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
   virtual Outcome withdraw(hal::FlashDeviceBase&, Outcome refusal) { return refusal; }
   /// Whether its controller holds the new firmware for it until the next boot. Otherwise the device has taken it, and
   /// may be away for a while.
   virtual bool waits_for_boot(const hal::FlashDeviceBase&) const { return false; }
+  /// How the flash of a device ends that took the firmware, isn't well since, and doesn't answer.
+  virtual std::optional<Outcome> find_silence(const hal::FlashDeviceBase&) { return std::nullopt; }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -78,6 +82,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   bool is_controller_lost(const hal::FlashDeviceBase& device) const {
     return device.getCtrl() && run_->lost_controllers.contains(device.getCtrl()->getID());
   }
+
+  std::set<const hal::FlashDeviceBase*> silent_;  ///< since their flash. Whatever they are asked takes minutes
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);

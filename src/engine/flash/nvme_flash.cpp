@@ -12,50 +12,49 @@ namespace {
 /// Also when the drive says that it failed, because it only wants to be reset.
 bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wants_reset; }
 
-bool comes_back(const Disk& disk) {
-  const auto answers = [&] {
-    disk.getInterface()->refresh(disk.getID());
-    return static_cast<bool>(disk.isOk());
-  };
-  return ask_until(to_be_back, answers);
-}
-
 }  // namespace
 
-hal::ImageSent DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
+DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
   hal::DeviceCommands& hardware = disk.commands();
   const std::string id = disk.getID();
   const CommonLock<hal::StorageApiInterface> all_steps(*disk.getInterface());
   logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
+  const auto falls_silent = [&](const hal::NvmeImageSent& sent) {
+    return !is_taken(sent) && !sent.refused && !ask_until(to_be_back, question_for(disk));
+  };
   const auto first = hardware.NVME_WriteBuffer(id, image);
-  if (!first) return {};
+  if (!first) return {.runs_target = false};
   // One that doesn't answer then is changing over.
   if (first->succeeded && hardware.NVME_ActivateWithoutReset(id).value_or(true)) {
     logger().printf(engineering,
                     "Deffered update is successful\nReboot the machine to activate the firmware\n"
                     "Immediate update is successful\n");
-    return {.all = true};
+    return {.sent = {.all = true}};
   }
-  if (!is_taken(*first) && !first->refused && !comes_back(disk)) return {.all_but_last = first->all_but_last};
+  if (falls_silent(*first)) return {.any = first->any};
   logger().printf(engineering,
                   "Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
   const auto second = hardware.NVME_WriteBuffer(id, image).value_or(hal::NvmeImageSent());
-  if (is_taken(second)) return {.all = true};
+  if (is_taken(second)) return {.sent = {.all = true}};
   logger().printf(engineering, "Failed to flash the NVME Drive\n%s", second.failure.c_str());
-  if (!is_taken(*first)) return {.all_but_last = first->all_but_last || second.all_but_last};
-  logger().printf(engineering, "The drive has taken the firmware before, and runs it after a reboot\n");
-  return {.all = true};
+  if (is_taken(*first)) {
+    logger().printf(engineering, "The drive has taken the firmware before, and runs it after a reboot\n");
+    return {.sent = {.all = true}};
+  }
+  if (falls_silent(second)) return {.any = first->any || second.any};
+  return {.runs_target = false, .may_hold_image = first->all_but_last || second.all_but_last};
 }
 
 Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const ConstBytes image = getFirmwareImageFor(disk);
   logger().printf(logs, "Start Flashing NVMe Drive...\n");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
-  const hal::ImageSent sent = send_to_nvme(disk, image);
-  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sent));
-  if (sent) return DeferredFlashSuccess;
+  const Sending sending = send_to_nvme(disk, image);
+  logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sending.sent));
+  if (sending.sent) return DeferredFlashSuccess;
+  if (!sending.runs_target) return silent_failure(disk, FlashFailed, sending.any);
   Outcome failure = Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
-  if (sent.all_but_last) failure.remark(new_firmware_may_wait);
+  if (sending.may_hold_image) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

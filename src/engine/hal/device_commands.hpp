@@ -43,6 +43,7 @@ struct ImageSent {
   bool all = false;
   /// It said plainly that it doesn't take it. Otherwise nobody knows what it did with the command that failed.
   bool refused = false;
+  bool any = false;  ///< it took a piece at least, or may have taken the only one
   /// It took everything but the last command, and may have carried out that one, too.
   bool all_but_last = false;
   /// The same, and by that command the new firmware runs at once. A drive that changes over may not answer it: only the
@@ -57,6 +58,7 @@ struct NvmeImageSent {
   bool succeeded = false;
   bool wants_reset = false;  ///< it names the reset by which it takes over the image, maybe with a failure
   bool refused = false;      ///< otherwise one that failed left a command without an answer
+  bool any = false;          ///< it took a piece at least
   bool all_but_last = false;
   std::string failure;  ///< for the log: whoever sent the image knows whether it matters
 };
@@ -73,7 +75,13 @@ class DeviceCommands {
   virtual bool leaves_questions_open(const std::string& /*id*/) { return false; }
 
   /// What a device says when it is asked once, by TEST UNIT READY.
-  enum class Readiness { silent, becoming_ready, has_news, ready };
+  enum class Readiness {
+    silent,  ///< it says nothing that tells
+    not_ready,
+    becoming_ready,  ///< it has started, and needs nobody's help
+    has_news,
+    ready,
+  };
   virtual Readiness SCSI_TestUnitReady(const std::string& id) = 0;
 
   virtual std::optional<Bytes> SCSI_Inquiry(const std::string& id) = 0;  ///< 95 bytes

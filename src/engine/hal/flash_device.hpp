@@ -105,6 +105,8 @@ class Disk : public FlashDeviceBase {
 
   /// Whether the drive runs this version, or comes to.
   std::optional<bool> isNDUStatusOk(const std::string& version) const;
+  /// The question for that, put once. Nothing when the drive doesn't answer.
+  std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 
   using FlashDeviceBase::toStr;
   /// The type with the way that firmware takes: "NDU Direct". Empty when the drive doesn't support it.
@@ -118,8 +120,6 @@ class Disk : public FlashDeviceBase {
   std::vector<_WriteBufferModeDesc> immediate_descs(const std::vector<std::uint8_t>& modes, ProtocolType drive,
                                                     bool by_controller) const;
   std::vector<_WriteBufferModeDesc> deferred_descs(const std::vector<std::uint8_t>& modes, ProtocolType drive) const;
-  /// Nothing when it doesn't answer.
-  std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 };
 
 /// Whether a drive changes over to new firmware. The question, which has no answer while the drive is silent, is put

@@ -108,7 +108,9 @@ void download(NVMEDevice& drive, const DeviceOperation& operation, OperationRetu
   if (!command.fits()) result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   if (!result) return;
   DebugLogger::Log(2, "NVMe Download transfer size = %u B", piece_size);
-  if (!executeCommand(command, drive, result)) result.Publish(ATTR_NAME_COMMAND_NAME, "NVMe Firmware Image Download");
+  if (executeCommand(command, drive, result)) return;
+  result.Publish(ATTR_NAME_COMMAND_NAME, "NVMe Firmware Image Download");
+  result.Publish(ATTR_NAME_DATA_OFFSET, command.Request().command.dword11 * 4ull);  // of the piece that failed
 }
 
 /// A drive that refuses to run new firmware may only want another reset than it got.
