@@ -254,9 +254,11 @@ std::function<bool()> DiskFlashTask::question_for(const Disk& disk) const {
   return [tree, ask] { return hal::succeeds(ask); };
 }
 
-std::optional<Outcome> DiskFlashTask::find_silence(const hal::FlashDeviceBase& device) {
+std::optional<Outcome> DiskFlashTask::find_silence(const hal::FlashDeviceBase& device,
+                                                   std::chrono::steady_clock::duration patience) {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  return disk && !question_for(*disk)() ? std::optional(silent_failure(*disk, FlashFailed)) : std::nullopt;
+  if (!disk || ask_until(patience, question_for(*disk))) return std::nullopt;
+  return silent_failure(*disk, FlashFailed);
 }
 
 Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind, bool any) {
@@ -353,9 +355,11 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
     end = ask_until(std::chrono::minutes(5), ask,
                     [](const auto& answer) { return answer && answer->status && !answer->is(DDFF_RUNNING); });
   const bool is_told = end && end->status, is_running = end && end->is(DDFF_RUNNING), has_ended = end && end->is_over();
-  // The drive's version shows how it ended. Of a drive that ran it before, the controller has to tell.
-  if (rewrites && has_ended && !end->is(DDFF_SUCCESS) && (!pending || end->is(DDFF_ERROR))) return TryAnotherWay();
-  const auto runs = !is_running && (has_ended || !rewrites) ? runs_target(disk) : std::optional(false);
+  // The drive's version shows how it ended. Of a drive that ran it before, the controller has to tell, and may only
+  // have forgotten the package.
+  const bool may_run =
+      rewrites ? has_ended && !end->is(DDFF_ERROR | DDFF_CANCELLED) && (pending || end->is(DDFF_SUCCESS)) : !is_running;
+  const auto runs = may_run ? runs_target(disk) : std::optional(false);
   if (runs == true) {
     logger().printf(logs, "Immediate DDFF flash confirmed successfully\n");
     return ImmediateFlashSuccess;

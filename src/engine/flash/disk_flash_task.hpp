@@ -30,7 +30,8 @@ class DiskFlashTask : public FlashTask {
   bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  std::optional<Outcome> find_silence(const hal::FlashDeviceBase& device) override;
+  std::optional<Outcome> find_silence(const hal::FlashDeviceBase& device,
+                                      std::chrono::steady_clock::duration patience) override;
 
   /// A drive may have died of its new firmware. Another one of the array may still be starting with it, or their
   /// controller be installing what an earlier run gave it.

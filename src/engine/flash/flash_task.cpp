@@ -202,12 +202,17 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
 
 void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
-  const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
-  if (!problem) return;
-  const bool may_be_silent = !has_failed && !waits && !is_controller_lost(device);
-  if (const auto failure = may_be_silent ? find_silence(device) : std::nullopt)
+  const bool may_be_away = !has_failed && !waits;
+  const auto start = host::machine().steady_now();
+  const auto problem = look(device, to_be_back, may_be_away, [&] { return checkDevice(device); });
+  // The look has no eyes for it where a bad status is ignored.
+  const bool may_be_silent = problem || run_->options.hasOpt("force-ignore-bad-dev-status");
+  std::optional<Outcome> failure;
+  if (may_be_away && may_be_silent && !is_controller_lost(device))
+    failure = find_silence(device, to_be_back - (host::machine().steady_now() - start));
+  if (failure)
     outcome = *failure;
-  else
+  else if (problem)
     outcome.remark(std::string(problem->reason()) +
                    (waits ? " The drive's new firmware still waits for the reboot." : ""));
 } catch (const std::exception&) {  // the flash itself has ended

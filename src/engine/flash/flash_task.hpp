@@ -55,8 +55,10 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// Whether its controller holds the new firmware for it until the next boot. Otherwise the device has taken it, and
   /// may be away for a while.
   virtual bool waits_for_boot(const hal::FlashDeviceBase&) const { return false; }
-  /// How the flash of a device ends that took the firmware, isn't well since, and doesn't answer.
-  virtual std::optional<Outcome> find_silence(const hal::FlashDeviceBase&) { return std::nullopt; }
+  /// How the flash of a device ends that took the firmware, and doesn't come to answer within that time.
+  virtual std::optional<Outcome> find_silence(const hal::FlashDeviceBase&, std::chrono::steady_clock::duration) {
+    return std::nullopt;
+  }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 

@@ -288,11 +288,12 @@ TEST_F(DiskFlash, LeavesAloneAControllerThatIsStillFlashingTheDrive) {
 
 /// It ran the same version before.
 TEST_F(DiskFlash, TakesNoVersionForTheEndOfARewrite) {
-  constexpr std::uint8_t running = 4, done = 0x10, failed = 0x20;
+  constexpr std::uint8_t running = 4, cancelled = 8, done = 0x10, failed = 0x20;
   const std::string question = "BMIC_SenseDeferredUpdateStatus drive";
   add_option("--rewrite");
   runs("0002");
-  for (const auto& [end, status] : {std::pair(std::optional(done), 20), {failed, 107}, {running, 107}, {{}, 107}}) {
+  for (const auto& [end, status] :
+       {std::pair(std::optional(done), 20), {cancelled, 107}, {failed, 107}, {running, 107}, {{}, 107}}) {
     add("array", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}});
     hardware->answers[question] = Hardware::Bytes(156);
     hardware->on_call = [&, end = end](const std::string& call) {

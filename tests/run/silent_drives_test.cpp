@@ -1,0 +1,87 @@
+// What becomes of the other drives while one is away with its new firmware, or has died of it.
+#include "tests/run/ways_to_flash.hpp"
+
+namespace {
+
+using simulator::Passage;
+
+/// In a host file: drives of a kind, each with the same settings.
+std::string drives(int count, const std::string& line) {
+  std::string lines;
+  for (; count > 0; --count) lines += line + "\n";
+  return lines;
+}
+
+class DriveThatRestarts : public DrivePackage {
+ protected:
+  static std::string version(const Machine& machine, const std::string& drive) {
+    return machine->device(drive).declaration().get("firmware", "old");
+  }
+};
+
+/// It tells its new version as soon as it starts, and its array doesn't count as degraded meanwhile.
+TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
+  constexpr std::chrono::seconds away(80);
+  for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"})
+    for (const int attentions : {0, 4}) {
+      const std::string drive = "sas-drive away=80 while-away=becoming-ready attentions=" + std::to_string(attentions);
+      const Machine machine{controller, drives(2, drive), "logical-drive raid=1 drives=1-2"};
+      EXPECT_EQ(run({"--silent"}), 0) << output;
+      const auto back = [&](const char* name) { return machine->device(name).back_at(); };
+      EXPECT_GE(back("sas-drive-2") - away, back("sas-drive")) << controller << attentions;
+    }
+}
+
+/// One that isn't ready in time has failed, and only its own array suffers from it.
+TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
+  for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"}) {
+    const Machine machine{controller, "sas-drive away=3600 while-away=becoming-ready attentions=2",
+                          drives(3, "sas-drive"), "logical-drive raid=1 drives=1-2\nlogical-drive raid=1 drives=3-4"};
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
+    EXPECT_EQ(version(machine, "sas-drive-2"), "old") << output;
+    EXPECT_EQ(version(machine, "sas-drive-4"), "SA02") << output;
+    EXPECT_NE(output.find("1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) of the same array isn't ready since its flash"),
+              output.npos)
+        << output;
+  }
+}
+
+struct Deadly {
+  const char *package, *adapter, *drive;
+};
+class DeadlyFirmware : public DrivePackage, public testing::WithParamInterface<Deadly> {
+ protected:
+  DeadlyFirmware() : DrivePackage(GetParam().package) {}
+};
+
+/// It may have died of the firmware, and the others would get the same.
+TEST_P(DeadlyFirmware, KillsOneDrive) {
+  const auto [package, adapter, drive] = GetParam();
+  for (const char* while_away : {"refused", "held", "no-such-device"})
+    for (const bool is_forced : {false, true}) {
+      const std::string line = std::string(drive) + " away=3600 while-away=" + while_away + "\n";
+      const Machine machine{adapter, line + line + line + line};
+      const auto start = machine->steady_now();
+      EXPECT_EQ(run({"--silent", is_forced ? "--force-ignore-bad-dev-status" : "--silent"}), 7);
+      SCOPED_TRACE(testing::Message() << while_away << is_forced << "\n" << output);
+      std::ptrdiff_t dead = 0;
+      for (const char* number : {"", "-2", "-3", "-4"})
+        dead += machine->device(package + std::string(number)).back_at().count() != 0;
+      EXPECT_EQ(dead, is_forced ? 4 : 1);
+      if (is_forced) continue;
+      EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
+      EXPECT_NE(output.find("hasn't answered since its flash. Find out why before you run this package again"),
+                output.npos);
+    }
+}
+
+constexpr Deadly deadly[] = {{"sas-drive", "host-bus-adapter", sas},
+                             {"sata-drive", "host-bus-adapter", sata},
+                             {"nvme-drive", "", nvme},
+                             {"sas-drive", "controller drive-firmware=direct", sas},
+                             {"sas-drive", "controller drive-firmware=at-once", sas}};
+INSTANTIATE_TEST_SUITE_P(Drive, DeadlyFirmware, testing::ValuesIn(deadly));
+
+}  // namespace
