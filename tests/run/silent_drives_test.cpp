@@ -48,40 +48,65 @@ TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
   }
 }
 
-struct Deadly {
-  const char *package, *adapter, *drive;
-};
-class DeadlyFirmware : public DrivePackage, public testing::WithParamInterface<Deadly> {
+/// Several drives that get their firmware in one way.
+class SeveralDrives : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:
-  DeadlyFirmware() : DrivePackage(GetParam().package) {}
+  SeveralDrives() : FlashInOneWay(GetParam()) { resize_image(80 * 1024); }
+
+  static constexpr int all = 4;
+
+  /// How many restarted with new firmware.
+  int restarted(const Machine& machine) const {
+    int count = 0;
+    for (const char* number : {"", "-2", "-3", "-4"})
+      count += machine->device(way.kind() + number).back_at().count() != 0;
+    return count;
+  }
 };
 
 /// It may have died of the firmware, and the others would get the same.
-TEST_P(DeadlyFirmware, KillsOneDrive) {
-  const auto [package, adapter, drive] = GetParam();
+TEST_P(SeveralDrives, GetNoFirmwareOfWhichOneMayHaveDied) {
   for (const char* while_away : {"refused", "held", "no-such-device"})
     for (const bool is_forced : {false, true}) {
-      const std::string line = std::string(drive) + " away=3600 while-away=" + while_away + "\n";
-      const Machine machine{adapter, line + line + line + line};
+      const Machine machine{way.controller,
+                            drives(all, std::string(way.device) + " away=3600 while-away=" + while_away)};
       const auto start = machine->steady_now();
       EXPECT_EQ(run({"--silent", is_forced ? "--force-ignore-bad-dev-status" : "--silent"}), 7);
       SCOPED_TRACE(testing::Message() << while_away << is_forced << "\n" << output);
-      std::ptrdiff_t dead = 0;
-      for (const char* number : {"", "-2", "-3", "-4"})
-        dead += machine->device(package + std::string(number)).back_at().count() != 0;
-      EXPECT_EQ(dead, is_forced ? 4 : 1);
+      EXPECT_EQ(restarted(machine), is_forced ? all : 1);
       if (is_forced) continue;
       EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
-      EXPECT_NE(output.find("hasn't answered since its flash. Find out why before you run this package again"),
-                output.npos);
+      const std::string reason = "hasn't answered since its flash. Find out why before you run this package again";
+      EXPECT_NE(output.find(reason), output.npos);
     }
 }
 
-constexpr Deadly deadly[] = {{"sas-drive", "host-bus-adapter", sas},
-                             {"sata-drive", "host-bus-adapter", sata},
-                             {"nvme-drive", "", nvme},
-                             {"sas-drive", "controller drive-firmware=direct", sas},
-                             {"sas-drive", "controller drive-firmware=at-once", sas}};
-INSTANTIATE_TEST_SUITE_P(Drive, DeadlyFirmware, testing::ValuesIn(deadly));
+TEST_P(SeveralDrives, GetTheirFirmwareWhenOneIsBackLate) {
+  const Machine machine{way.controller, drives(all, std::string(way.device) + " away=200")};
+  EXPECT_EQ(run({"--silent"}), 7);
+  EXPECT_EQ(restarted(machine), all) << output;
+}
+
+/// It has taken none of the firmware, so that is not to blame.
+TEST_P(SeveralDrives, GetTheirFirmwareWhenOneIsPulledBeforeItsFlash) {
+  if (way.by_package) return;  // its controller would notice
+  const Machine machine{way.controller, drives(all, way.device)};
+  machine->traffic.disturb(
+      simulator::Fault::timed_out,
+      [&, pulled = std::string()](const Passage& passage) mutable {
+        const bool brings_image = passage.device.starts_with(way.kind()) && passage.sent > 1024;
+        if (pulled.empty() && brings_image) pulled = passage.device;
+        return passage.device == pulled;
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 7);
+  EXPECT_EQ(restarted(machine), all - 1) << output;
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, SeveralDrives,
+                         testing::Values(Way{"host-bus-adapter", sas, false, true},
+                                         Way{"host-bus-adapter", sata, false, true}, Way{"", nvme, false, false},
+                                         Way{"controller drive-firmware=direct", sas, false, true},
+                                         Way{"controller drive-firmware=at-once", sas, true, true}));
 
 }  // namespace
