@@ -48,6 +48,40 @@ TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
   }
 }
 
+/// 24 of them would take half an hour.
+TEST_F(DriveThatRestarts, IsNotWaitedForWhereItIsInNoArray) {
+  const Machine machine{"host-bus-adapter", drives(24, "sas-drive away=80 while-away=becoming-ready")};
+  const auto start = machine->steady_now();
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(5));
+}
+
+class NvmePackage : public DrivePackage {
+ protected:
+  NvmePackage() : DrivePackage(nvme) {}
+};
+
+/// Its answer to the last command got lost, and it gives no other one for a minute.
+TEST_F(NvmePackage, SendsNothingToADriveThatIsBusyWithItsFirmware) {
+  const Machine machine{nvme};
+  simulator::Clock::Time ready{};
+  int pieces = 0;
+  machine->traffic.disturb(simulator::Fault::unheard, [&](const Passage& passage) {
+    if (simulator::nvme(0x10)(passage)) ready = machine->traffic.clock()->now() + std::chrono::seconds(60);
+    return ready.count() != 0;
+  });
+  machine->traffic.disturb(
+      simulator::Fault::timed_out,
+      [&](const Passage& passage) {
+        const bool is_busy = machine->traffic.clock()->now() < ready;
+        pieces += is_busy && simulator::nvme(0x11)(passage);
+        return is_busy;
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  EXPECT_EQ(pieces, 0);
+}
+
 /// Several drives that get their firmware in one way.
 class SeveralDrives : public FlashInOneWay, public testing::WithParamInterface<Way> {
  protected:
