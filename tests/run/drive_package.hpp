@@ -23,8 +23,8 @@ class DrivePackage : public testing::Test {
 
   int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
 
-  /// Has TASK.xml forbid the drives whose model compares so, "eq" or "ne", with this one, and one with a WWID that none
-  /// has.
+  /// Has TASK.xml forbid the drives whose model compares so, "eq" or "ne", with this one. It also asks for their WWID,
+  /// which not all controllers tell.
   void forbid(const std::string& comparison, const std::string& model,
               const std::string& description = "Not these") const {
     std::ofstream(folder / "TASK.xml")
