@@ -18,6 +18,19 @@ enum class MegaraidCommand : std::uint32_t {
   software_raid_version = 0xF0010100,
 };
 
+/// Controllers that can have more than 64 logical drives speak of all of them only when an opcode asks for that, by a 1
+/// in this byte of its mailbox.
+struct Megaraid_ManyDrives {
+  std::uint32_t opcode;
+  std::size_t byte;
+};
+constexpr Megaraid_ManyDrives megaraid_many_drives[] = {
+    {0x01010000, 0}, {0x01070200, 0}, {0x01070300, 0}, {0x01140200, 0}, {0x01140300, 0}, {0x01170200, 0},
+    {0x03010000, 0}, {0x03010100, 2}, {0x03010200, 0}, {0x03040010, 4}, {0x03070100, 4}, {0x03090000, 5},
+    {0x030D0000, 0}, {0x030D0100, 2}, {0x03100200, 4}, {0x03100300, 4}, {0x03150200, 0}, {0x03150400, 0},
+    {0x04010000, 0}, {0x04020000, 0}, {0x04030000, 1}, {0x04060200, 1}, {0x04060300, 1}, {0x04060400, 1},
+    {0x04060500, 1}, {0x04070000, 0}};
+
 struct Megaraid_ControllerInfo {
   std::uint8_t unread1[1344];
   char product[80];

@@ -83,8 +83,8 @@ struct Megaraid_ScsiPart {
 
 struct Megaraid_DirectPart {
   le32 opcode;
-  le32 word;  ///< what the opcode is about, for example the number of a drive
-  std::uint8_t unused[8];
+  le32 word;  ///< begins the mailbox: what the opcode is about, for example the number of a drive
+  std::uint8_t more[8];
 };
 
 struct Megaraid_NvmePart {

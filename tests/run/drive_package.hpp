@@ -23,13 +23,18 @@ class DrivePackage : public testing::Test {
 
   int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
 
-  /// Has TASK.xml forbid the drives whose model compares so, "eq" or "ne", with this one.
-  void forbid(const std::string& comparison, const std::string& model) const {
+  /// Has TASK.xml forbid the drives whose model compares so, "eq" or "ne", with this one. It also asks for their WWID,
+  /// which not all controllers tell.
+  void forbid(const std::string& comparison, const std::string& model,
+              const std::string& description = "Not these") const {
     std::ofstream(folder / "TASK.xml")
         << "<task><installation><install><install_caps online='yes'/></install></installation><dependencies>"
-           "<description>Not these</description><restrictions><expr operator='"
+           "<description>"
+        << description
+        << "</description><restrictions><expr operator='OR'><expr operator='eq' lhs='device:PhysicalDriveAttrWWID' "
+           "rhs='1'/><expr operator='"
         << comparison << "' lhs='device:PhysicalDriveAttrModel' rhs='" << model
-        << "'/></restrictions></dependencies></task>";
+        << "'/></expr></restrictions></dependencies></task>";
   }
 
   /// The rows of the listing, without serial numbers.

@@ -86,6 +86,7 @@ TEST_F(MarvellPackage, HeedsATaskFileThatNamesAModel) {
     const Machine machine{"marvell-drive"};
     forbid(comparison, "BOOT480");
     EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(output.find("\n1 device(s) left out: Not these\n") != std::string::npos, status == 3) << output;
   }
 }
 

@@ -167,7 +167,10 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
       const Machine machine{way.host(), way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900" : ""};
       EXPECT_EQ(run({"--silent"}), is_forbidden ? 3 : 0) << model << output;
       EXPECT_EQ(running(machine, way), is_forbidden ? "MR01" : "MR02") << model << output;
+      const char* const count =
+          way.kind() == "sas-drive" ? "\n2 device(s) left out: Not these\n" : "\n1 device(s) left";
       EXPECT_TRUE(!is_forbidden || output.find("opted to not flash ") != std::string::npos) << output;
+      EXPECT_EQ(output.find(count) != std::string::npos, is_forbidden) << output;
     }
 }
 

@@ -230,7 +230,8 @@ DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
       return keep;
     }
   };
-  return {.rule = run.task.getNode("dependencies/description").getValue(), .judge = judge};
+  const std::string description(trimmed(run.task.getNode("dependencies/description").getValue()));
+  return {.rule = description.empty() ? "TASK.xml doesn't allow their update" : description, .judge = judge};
 }
 
 DeviceFilter ImageFilter(const RunContext& run) {
@@ -247,7 +248,7 @@ std::vector<RefusalRule> refusal_rules(RunContext& run, Moment moment) {
   using enum RefusalRule::Manner;
   return {
       // clang-format off
-      {RestrictionFilter(run, moment), all_roads, quietly},
+      {RestrictionFilter(run, moment), all_roads, counted},
       {SpecFilter(), tree_only, quietly},
       {ReachFilter(), tree_only, aloud, for_good},
       {StatusFilter(run), all_roads, to_be_named},

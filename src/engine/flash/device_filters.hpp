@@ -59,10 +59,13 @@ struct RefusalRule {
   bool is_for_all_roads;
   enum Manner {
     quietly,      ///< only the logs say which devices it is against
-    aloud,        ///< the terminal, too
-    to_be_named,  ///< and so does the end of a run that calls all others up to date
+    counted,      ///< and the end of a run that calls all others up to date says how many
+    aloud,        ///< the terminal says which, too
+    to_be_named,  ///< and the end of such a run how many
   } refuses;
   bool is_final = false;  ///< such a device doesn't count as supported
+
+  bool is_told_at_the_end() const { return refuses == counted || refuses == to_be_named; }
 };
 
 /// All of them, a row each. They hold at the choice, and again right before the flash.

@@ -126,7 +126,7 @@ void report_unwell_controllers(const InstallerState& state) {
 /// What a rule is against among the devices that the package fits.
 struct Refusal {
   explicit Refusal(RefusalRule of)
-      : rule(std::move(of)), devices{rule.filter.rule, rule.refuses == RefusalRule::quietly ? logs : everywhere} {}
+      : rule(std::move(of)), devices{rule.filter.rule, rule.refuses < RefusalRule::aloud ? logs : everywhere} {}
 
   RefusalRule rule;
   LeftOut devices;
@@ -134,16 +134,16 @@ struct Refusal {
 
 /// A drive of the tree that was refused isn't flashed on another road either.
 template <class Drive>
-void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, std::vector<Refusal>& refusals) {
+void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, std::vector<Refusal>& refusals,
+                  const FlashDevices& counted) {
   const DeviceFilter rewrite = RewriteFilter(*state.run);
   std::set<std::string> seen;
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
     for (auto& [rule, devices] : refusals) {
-      const bool is_kept = !rule.is_for_all_roads || keeps(rule.filter, drive);
-      if (is_kept && !(rule.is_for_all_roads && has_twin(rule.filter.dropped, drive))) continue;
+      if (!rule.is_for_all_roads || (keeps(rule.filter, drive) && !has_twin(rule.filter.dropped, drive))) continue;
       if (!seen.insert(drive.address()).second) return true;  // the package names its model more than once
       devices.add(state, drive.getXmlDeviceID(), drive.title());
-      devices.outdated += !is_kept && keeps(rewrite, drive);  // its twin counts already
+      devices.outdated += !has_twin(counted, drive) && keeps(rewrite, drive);
       state.run->logger.logEvent(ComponentLogger::refused_by_component);
       return true;
     }
@@ -198,13 +198,15 @@ void filterFlashCandidates(InstallerState& state) {
   state.supportedDevices = support.kept;
 
   const DeviceFilter rewrite = RewriteFilter(run);
+  FlashDevices counted;  // each by the first rule that is against it
   for (auto& [rule, devices] : refusals) {
     FlashDevices& refused = rule.filter.dropped;
     refused = both(support.kept, refused);
     for (FlashDeviceBase* device : refused) {
       const bool is_for_its_state = rule.refuses == RefusalRule::to_be_named, cannot_tell = is_silent(*device);
       devices.add(state, device->getID(), device->title(), is_for_its_state ? fault_of(*device) : "");
-      devices.outdated += !cannot_tell && rewrite.judge(*device) == DeviceFilter::Verdict::keep;
+      if (rule.is_told_at_the_end() && !cannot_tell && rewrite.judge(*device) == DeviceFilter::Verdict::keep)
+        devices.outdated += counted.insert(device).second;
       if (is_for_its_state && cannot_tell) state.silentDevices.insert(device);
       if (rule.is_final) state.supportedDevices.erase(device);
     }
@@ -216,20 +218,20 @@ void filterFlashCandidates(InstallerState& state) {
   const auto take = [&](auto& drives) {
     match(drives, requirements, run.component.getVersion());
     drop_twins(state, drives.candidateDrives);
-    drop_refused(state, drives, refusals);
+    drop_refused(state, drives, refusals, counted);
   };
   take(state.dunmar);
   take(state.pellox);
 
   report_unsupported(state, support);
   const bool are_restricted = std::ranges::any_of(refusals, [](const Refusal& refusal) {
-    return refusal.rule.refuses == RefusalRule::quietly && !refusal.rule.filter.dropped.empty();
+    return refusal.rule.refuses < RefusalRule::aloud && !refusal.rule.filter.dropped.empty();
   });
   if (const std::string why = run.task.getNode("dependencies/description").getValue(); are_restricted && !why.empty())
     run.logger.printf(logs, "%s\n", why.c_str());
   for (const auto& [rule, devices] : refusals) {
     devices.report(run);
-    if (rule.refuses == RefusalRule::to_be_named && devices.outdated != 0)
+    if (devices.outdated != 0)
       state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices.outdated, devices.rule);
   }
   report_unwell_drives(run, state.dunmar.candidateDrives);

@@ -98,8 +98,9 @@ void parseComponentXmlFile(RunContext& run) {
     throw DependencyOrToolException() << "Could not find a CPXXXXXX.xml component XML file";
   asToolError("exception while parsing component XML", [&] { run.component.parseFile(path); });
   constexpr std::size_t shortest_name = 8;
-  if (getComponentName(run).size() < shortest_name)
-    throw DependencyOrToolException() << "Invalid component XML file: Should be at least 8 characters";
+  if (const std::string name = getComponentName(run); name.size() < shortest_name)
+    throw DependencyOrToolException() << "Invalid component XML file: Should be at least 8 characters: the name \""
+                                      << name << "\" in <filename>";
 }
 
 std::string getComponentName(const RunContext& run) {

@@ -77,19 +77,22 @@ Status exchange(const Controller& controller, NvmeCommand& command) {
 
 }  // namespace
 
-Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,
-            host::Bytes data) {
+Status send(const Controller& controller, Megaraid_DirectPart command, Direction direction, host::Bytes data) {
   Megaraid_Frame frame{.kind = Megaraid_Frame::direct,
                        .flags = flags_of(direction),
                        .dataLength = static_cast<std::uint32_t>(data.size())};
-  // Lists of more than 64 logical drives come only to who asks for them.
-  if (controller.has_many_logical_drives &&
-      (command == MegaraidCommand::controller_info || command == MegaraidCommand::logical_drive_list))
-    word = 1;
-  const Megaraid_DirectPart part{.opcode = static_cast<std::uint32_t>(command), .word = word};
-  const Status status = exchange(controller, frame, part, {data});
+  if (controller.has_many_logical_drives)
+    for (const auto& [opcode, byte] : megaraid_many_drives)
+      if (command.opcode == opcode)
+        reinterpret_cast<std::uint8_t*>(&command)[offsetof(Megaraid_DirectPart, word) + byte] = 1;
+  const Status status = exchange(controller, frame, command, {data});
   if (direction == Direction::from_device) keep(frame.dataLength, data);
   return status;
+}
+
+Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,
+            host::Bytes data) {
+  return send(controller, {.opcode = static_cast<std::uint32_t>(command), .word = word}, direction, data);
 }
 
 Status send(const Controller& controller, ScsiCommand& command) {

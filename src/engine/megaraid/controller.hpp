@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/megaraid_data.hpp"
+#include "base/megaraid_driver.hpp"
 #include "base/nvme_data.hpp"
 #include "base/nvme_driver.hpp"
 #include "engine/megaraid/road.hpp"
@@ -37,7 +38,9 @@ Found find_controllers();
 
 enum class Direction : std::uint8_t { none = 0, to_device = 1, from_device = 2 };
 
-/// A command for the controller itself. The word says what it is about, for example which drive.
+/// A command for the controller itself.
+Status send(const Controller& controller, Megaraid_DirectPart command, Direction direction = {}, host::Bytes data = {});
+/// The same where a word says what it is about, for example which drive.
 Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction = {},
             host::Bytes data = {});
 

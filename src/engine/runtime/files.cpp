@@ -36,11 +36,21 @@ int leads_elsewhere(int file) {
   return S_ISFIFO(what.st_mode) ? ELOOP : S_ISREG(what.st_mode) && what.st_nlink > 1 ? EMLINK : 0;
 }
 
+/// Whether root or the caller has put a link there. In a folder such as /tmp nobody else can exchange it.
+bool is_trusted_link(const char* path) {
+  struct stat what {};
+  return lstat(path, &what) == 0 && S_ISLNK(what.st_mode) && (what.st_uid == 0 || what.st_uid == geteuid());
+}
+
 /// Returns null, and leaves the reason in errno.
 std::FILE* open_file(const char* path, FileHandler::Mode mode) {
   using enum FileHandler::Mode;
   if (mode == read) return std::fopen(path, "rbe");
-  if (mode == write) return std::fopen(path, "wbe");
+  if (mode == write) {
+    const int links = is_trusted_link(path) ? 0 : O_NOFOLLOW;
+    const int file = open(path, O_WRONLY | O_TRUNC | O_CREAT | O_CLOEXEC | links, 0666);
+    return file < 0 ? nullptr : fdopen(file, "wb");
+  }
   const int special = mode == create ? O_EXCL : O_NOFOLLOW | O_NONBLOCK;
   const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | special, 0666);
   if (file < 0) return nullptr;

@@ -1,8 +1,10 @@
 #include "engine/xml/xml_boolean_expression.hpp"
 
-#include <algorithm>
+#include <exception>
 #include <sstream>
 #include <utility>
+
+#include "engine/direct/direct_device.hpp"
 
 namespace Xml {
 namespace {
@@ -32,12 +34,20 @@ XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) 
 
   const auto one = [](const XmlHandlerElement& element) { return element.getElements().size() == 1; };
   const auto several = [](const XmlHandlerElement& element) { return element.getElements().size() > 1; };
-  const auto how_many = [this](const XmlHandlerElement& element, bool result) {
-    return std::ranges::count(element.getElements(), result, [this](const auto& each) { return evalExpression(each); });
+  const auto any = [this](const XmlHandlerElement& element, bool result) {
+    bool found = false;
+    std::exception_ptr open;
+    for (const XmlHandlerElement& each : element.getElements()) try {
+        found = evalExpression(each) == result || found;
+      } catch (const DirectDevice::UntoldException&) {
+        open = std::current_exception();
+      }
+    if (!found && open) std::rethrow_exception(open);
+    return found;
   };
-  add("AND", several, [=](const XmlHandlerElement& element) { return how_many(element, false) == 0; });
-  add("OR", several, [=](const XmlHandlerElement& element) { return how_many(element, true) > 0; });
-  add("NOT", one, [=](const XmlHandlerElement& element) { return how_many(element, false) == 1; });
+  add("AND", several, [=](const XmlHandlerElement& element) { return !any(element, false); });
+  add("OR", several, [=](const XmlHandlerElement& element) { return any(element, true); });
+  add("NOT", one, [=](const XmlHandlerElement& element) { return any(element, false); });
 
   const auto both_sides = [](const XmlHandlerElement& element) {
     return element.hasAttribute("lhs") && element.hasAttribute("rhs");

@@ -18,7 +18,8 @@ namespace Xml {
 /// Knows AND and OR of two or more expressions, NOT of one, and eq, ne, lt, le, gt and ge of the attributes lhs and
 /// rhs. eq and ne compare texts, the others numbers; a word counts as 0. An operator can also be an element's name, but
 /// the element must have the attribute all the same, and where they differ the attribute counts. All of an element's
-/// expressions are evaluated, also when the first one settles the result.
+/// expressions are evaluated, also when the first one settles the result. One about what a device doesn't tell throws
+/// DirectDevice::UntoldException, and so does the whole where the others don't settle it.
 class XmlBooleanExpression {
  public:
   using Operator = std::function<bool(const XmlHandlerElement&)>;

@@ -13,6 +13,9 @@ namespace Xml {
 ///
 ///   <expr operator="eq" lhs="device:CtrlAttrStatus" rhs="attr:CtrlAttrStatusValueOk"/>
 ///
+/// The model of a SAS or SATA drive has its maker in front, filled up to 8 characters: "ATA     SATA400" is what the
+/// menu calls SATA400.
+///
 /// The operators firmware_eq, firmware_ne, firmware_lt, firmware_le, firmware_gt and firmware_ge compare the firmware
 /// that the device runs with the version in the element's text.
 class XmlDeviceMatcher : public XmlBooleanExpression {

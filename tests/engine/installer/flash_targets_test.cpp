@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "tests/support/package_run.hpp"
@@ -124,6 +125,7 @@ TEST_F(FlashCandidates, AreNotFlashedOnAnotherRoadEither) {
   twin.tree_model = single.tree_model = "QN XY100";
   twin.model = single.model = "XY100";
   twin.serial_number = "Sinarray";  // its controller leaves out the blanks in it
+  single.device_id = 1;
   const std::string serial = "<expr operator='eq' lhs='device:PhysicalDriveAttrSerialNumber' rhs='Sin array'/>",
                     model = "<expr operator='eq' lhs='device:PhysicalDriveAttrModel' rhs='QN XY100'/>",
                     wwid = "<expr operator='eq' lhs='device:PhysicalDriveAttrWWID' rhs=''/>";
@@ -131,14 +133,22 @@ TEST_F(FlashCandidates, AreNotFlashedOnAnotherRoadEither) {
     std::string restriction;
     std::string_view status;
     std::size_t offered;
-  } cases[] = {{"", "", 2}, {serial, "", 1}, {model, "", 0}, {wwid, "", 1}, {"", "ATTR_VALUE_STATUS_FAILED", 1}};
-  for (const auto& [restriction, status, offered] : cases) {
+    int left_out;  ///< each device once, by whatever roads it is found
+  } cases[] = {{"", "", 2, 0},
+               {serial, "", 1, 1},
+               {model, "", 0, 4},
+               {wwid, "", 1, 5},
+               {"", "ATTR_VALUE_STATUS_FAILED", 1, 1},
+               {model, "ATTR_VALUE_STATUS_FAILED", 0, 4}};
+  for (const auto& [restriction, status, offered, left_out] : cases) {
     restrict(restriction);
     set("in array", names::ATTR_NAME_STATUS, status);
     state.dunmar = {};
     state.dunmar.discoveredDrives = {twin, single};
+    state.left_behind.clear();
     EXPECT_EQ(candidates().find("in array"), std::string::npos);
     EXPECT_EQ(state.dunmar.candidateDrives.size(), offered) << restriction << status;
+    EXPECT_EQ(leading_number<int>(state.left_behind), left_out) << restriction << status;
   }
   EXPECT_NE(engineering_log().find("TASK.xml doesn't count for MC:,PD:0:0:0: The controller of the drive"),
             std::string::npos);

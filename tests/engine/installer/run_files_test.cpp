@@ -60,7 +60,8 @@ TEST_F(RunFiles, ComponentIsCalledLikeItsProgram) {
     write_file("CP1.xml", Extensions::String::replaceAll(description, "CP000001.zvexe", program));
     return failure(parseComponentXmlFile);
   };
-  EXPECT_EQ(describe("CP1234.zvexe"), "\n\tInvalid component XML file: Should be at least 8 characters");
+  EXPECT_EQ(describe("CP1234.zvexe"),
+            "\n\tInvalid component XML file: Should be at least 8 characters: the name \"CP1234\" in <filename>");
   EXPECT_EQ(describe("../../CP.00001.zvexe"), "");
   EXPECT_EQ(getComponentName(*context), "CP.00001");  // log files are named after it
 }

@@ -123,6 +123,34 @@ TEST(MegaraidCommand, ToAnNvmeDriveFailsWhenTheDriveRefusesIt) {
   EXPECT_EQ(send({.road = std::make_shared<const Unconcerned>()}, command), unfinished);
 }
 
+/// Keeps the mailbox of the last direct command.
+struct Mailbox : Unconcerned {
+  Status send(Megaraid_Packet& packet, const host::Record&) const override {
+    std::copy_n(&packet.frame.rest[4], last.size(), last.begin());
+    return done;
+  }
+
+  mutable std::array<std::uint8_t, 12> last{};
+};
+
+TEST(MegaraidCommand, BringsItsWholeMailboxAndAsksForAllLogicalDrives) {
+  const auto mailbox = std::make_shared<const Mailbox>();
+  const std::array<std::uint8_t, 12> whole{0x44, 0x33, 0x22, 0x11, 5, 6, 7, 8, 9, 10, 11, 12};
+  const std::pair<std::uint32_t, std::size_t> cases[] = {{0x01010000, 0}, {0x04070000, 0}, {0x04060500, 1},
+                                                         {0x030D0100, 2}, {0x03100300, 4}, {0x03090000, 5}};
+  for (const auto& [opcode, byte] : cases) {
+    const Megaraid_DirectPart command{.opcode = opcode, .word = 0x11223344, .more = {5, 6, 7, 8, 9, 10, 11, 12}};
+    send({.road = mailbox}, command);
+    EXPECT_EQ(mailbox->last, whole) << opcode;
+    send({.road = mailbox, .has_many_logical_drives = true}, command);
+    auto for_all = whole;
+    for_all[byte] = 1;
+    EXPECT_EQ(mailbox->last, for_all) << opcode;
+  }
+  send({.road = mailbox, .has_many_logical_drives = true}, MegaraidCommand::drive_info, 10);
+  EXPECT_EQ(mailbox->last, (std::array<std::uint8_t, 12>{10}));
+}
+
 /// Only a system that says so is that old.
 TEST(MegaraidControllers, AreFoundByTheirDriverWhateverTheSystemCallsItself) {
   const Machine machine{"megaraid-controller driver=legacy"};

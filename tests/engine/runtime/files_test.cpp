@@ -59,6 +59,32 @@ TEST(Files, ThatSomebodyLinkedElsewhereGetNothing) {
   EXPECT_EQ(FileHandler(target, Mode::read).read(), "precious");
 }
 
+TEST(Files, AreReplacedThroughLinksOfRootAndTheCaller) {
+  testing::internal::CaptureStdout();
+  FileHandler("/dev/stdout", Mode::write) << "text";
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "text");
+  if (geteuid() != 0) GTEST_SKIP() << "nobody else can give a link away";
+  const TemporaryFolder folder;
+  const std::string target = folder / "target", link = folder / "link";
+  constexpr uid_t root = 0, caller = 12345, other = 12346;
+  const struct {
+    uid_t user, owner;
+    bool is_followed;
+  } cases[] = {
+      {root, root, true}, {root, other, false}, {caller, root, true}, {caller, caller, true}, {caller, other, false}};
+  std::filesystem::create_symlink(target, link);
+  chmod(folder.path().c_str(), 0755);
+  for (const auto& [user, owner, is_followed] : cases) {
+    FileHandler(target, Mode::write) << "precious";
+    chmod(target.c_str(), 0666);
+    ASSERT_EQ(lchown(link.c_str(), owner, 0), 0);
+    ASSERT_EQ(seteuid(user), 0);
+    FileHandler(link, Mode::write) << "new";
+    ASSERT_EQ(seteuid(root), 0);
+    EXPECT_EQ(FileHandler(target, Mode::read).read(), is_followed ? "new" : "precious") << user << " " << owner;
+  }
+}
+
 TEST(Files, AreOwnWhenNobodyElseCanHaveLeftThem) {
   const TemporaryFolder folder;
   const std::string file = folder / "file";

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/direct/direct_device.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/xml/infix_to_prefix_parser.hpp"
 #include "engine/xml/task_xml_handler.hpp"
@@ -103,6 +104,29 @@ TEST(XmlBooleanExpression, HasElementsWithSomethingToFollow) {
   Xml::XmlBooleanExpression refused(*endless);
   refused.setupEndExpressionHandler("expr-defer", remember);
   EXPECT_THROW(refused.solve(), Malformed);
+}
+
+TEST(XmlBooleanExpression, IsOpenOnlyWhereTheRestDoesNotSettleIt) {
+  const std::string yes = expr("eq", " lhs='' rhs=''>"), no = expr("ne", " lhs='' rhs=''>"), open = "<open/>";
+  const std::pair<std::string, std::optional<bool>> cases[] = {
+      {expr("OR", ">" + open + yes), true},
+      {expr("OR", ">" + yes + open), true},
+      {expr("OR", ">" + open + no), {}},
+      {expr("AND", ">" + open + no), false},
+      {expr("AND", ">" + yes + open), {}},
+      {expr("NOT", ">" + open), {}},
+      {expr("NOT", ">" + expr("AND", ">" + no + open)), true},
+      {expr("OR", ">" + no + expr("NOT", ">" + open)), {}},
+  };
+  for (const auto& [text, result] : cases) {
+    const Restriction restriction(text);
+    Xml::XmlBooleanExpression expression(*restriction);
+    expression.setupExpressionHandler("open", [](const auto&) -> bool { throw DirectDevice::UntoldException(); });
+    if (result)
+      EXPECT_EQ(expression.solve(), *result) << text;
+    else
+      EXPECT_THROW(expression.solve(), DirectDevice::UntoldException) << text;
+  }
 }
 
 TEST(InfixToPrefixParser, MakesExpressionsOfText) {
