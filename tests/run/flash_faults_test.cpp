@@ -206,6 +206,37 @@ TEST_P(FlashCutOff, EndsInTimeWithADriveThatDiesOfIt) {
   }
 }
 
+class ProcessorFlash : public FlashInOneWay, public testing::WithParamInterface<Way> {
+ protected:
+  ProcessorFlash() : FlashInOneWay(GetParam()) {}
+};
+
+/// Whichever piece it is that the processor doesn't take yet.
+TEST_P(ProcessorFlash, WaitsForAProcessorThatIsNotReady) {
+  resize_image(10'000);
+  constexpr std::size_t pieces = 3;
+  for (std::size_t piece = 0; piece < pieces; ++piece)
+    for (const int times : {0, 1, 10, always}) {
+      const Machine machine{way.controller, way.device};
+      machine->traffic.disturb(
+          Fault::not_ready,
+          [=, sent = std::size_t{0}](const Passage& passage) mutable {
+            return carries_image(passage) && sent++ >= piece;
+          },
+          times);
+      const auto start = machine->steady_now();
+      SCOPED_TRACE(testing::Message() << "piece " << piece << ", " << times << " times");
+      EXPECT_EQ(run({"--silent"}), times == always ? 7 : 1) << output;
+      EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), carries_image),
+                times == always ? piece + 11 : pieces + times);
+      const std::chrono::duration<double> took = machine->steady_now() - start;
+      EXPECT_NEAR(took.count(), std::min(times, 11), 2) << "a second for each time";
+      EXPECT_EQ(firmware(machine).pending(), times == always ? "" : after);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Way, ProcessorFlash, testing::Values(ways[13], ways[19]));
+
 /// It isn't ready after its pause. One that is back too late serves the drives that are left: it is asked twice for the
 /// first one then, and once for each of the others.
 TEST_F(DrivePackage, WaitsOnceForAControllerThatIsAway) {

@@ -156,12 +156,17 @@ bool FlashSESFirmware::sendCommand(SCSIDevice& device) {
 
 bool FlashSESFirmware::trySendCommand(SCSIDevice& device, const ImagePiece& piece) {
   constexpr std::uint8_t task_set_full = 0x28;
-  constexpr int most_attentions = 10, most_full = 12000;  // the latter takes ten minutes
+  constexpr int most_repeats = 10, most_full = 12000;  // the latter takes ten minutes
+  // One that has the whole image and isn't ready may be restarting with it, unless it only keeps it.
+  const bool may_restart = piece.offset == pieces_.back().offset && (type_ & 0xFF) != FirmwareMode::defer;
   const auto block = write_buffer_block(static_cast<std::uint8_t>(type_), bufferId_, piece);
-  for (int attentions = 0, full = 0; attentions <= most_attentions && full <= most_full;) {
+  for (int attentions = 0, waits = 0, full = 0; std::max(attentions, waits) <= most_repeats && full <= most_full;) {
     if (conclude(send(device, block, piece.data), Request())) return true;
     if (bSenseKey() == SenseData::unit_attention) {
       DebugLogger::LogCommand("Unit Attention %d Retrying Command\n", ++attentions);
+    } else if (bSenseKey() == SenseData::not_ready && !may_restart) {
+      DebugLogger::LogCommand("Not Ready %d Retrying Command\n", ++waits);
+      Sleep(1000);
     } else if (bScsiStatus() == task_set_full) {
       DebugLogger::LogCommand("Queue Full %d Retrying Command\n", ++full);
       Sleep(50);

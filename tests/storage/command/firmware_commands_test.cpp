@@ -106,6 +106,11 @@ TEST(FlashSESFirmware, RepeatsAPieceWhileTheProcessorIsBusy) {
   EXPECT_EQ(processor.sent.size(), 11);
   EXPECT_EQ(flash.bSenseKey(), 6);
 
+  processor.sent.clear();
+  processor.answers = {Answer::check(2, 4, 1), {}, Answer::check(2, 4, 1)};
+  EXPECT_FALSE(FlashSESFirmware(7, image(2048), 1024)(processor));
+  EXPECT_EQ(processor.sent.size(), 3) << "with its last piece it may have begun to run the image";
+
   processor.answers = {{.scsiStatus = 2, .sense = {5, 0x2C, 0, {}}, .information = 0x01020304}};
   EXPECT_FALSE(flash(processor));
   EXPECT_EQ(flash.addtionalStatus(), 0x01020304);
