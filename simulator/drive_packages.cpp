@@ -213,7 +213,12 @@ Bytes DrivePackages::status(const ScsiDevice& drive) const {
   told.DDFFStatus.dwStatus = DDFF_PENDING;
   told.DDFFREquest.dwFixedSize = sizeof told.DDFFREquest;
   put(told.DDFFREquest.sComponentROMVersion, queued);
-  return bytes_of(told);
+  Bytes answer = bytes_of(told);
+  if (tells_whole_package_) {
+    const Bytes header = bytes_of(payload::DDFF_HEADER{.dwSignature = DDFF::DDFF_SIGNATURE});
+    answer.insert(answer.begin(), header.begin(), header.end());
+  }
+  return answer;
 }
 
 }  // namespace simulator

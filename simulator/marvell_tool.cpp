@@ -84,11 +84,13 @@ Match tool_call(std::string words) {
   };
 }
 
-host::ChildResult MarvellTool::run(const std::vector<std::string>& words, Traffic& traffic) {
+host::ChildResult MarvellTool::run(const std::vector<std::string>& words, std::chrono::seconds time_limit,
+                                   Traffic& traffic) {
   if (drives_.empty() || std::filesystem::path(words.at(0)).filename() != name) return {End::not_started, ENOENT};
   std::string block;
   for (std::size_t i = 1; i < words.size(); ++i) block += words[i] + '\0';
-  const std::optional<Answer> answer = traffic.pass(*this, {.block = bytes_in(block), .wanted = 300});
+  const std::optional<Answer> answer = traffic.pass(
+      *this, {.block = bytes_in(block), .wanted = 300, .timeout = static_cast<std::uint32_t>(time_limit.count())});
   if (!answer) return {End::not_started, EACCES};
   if (answer->command_status == try_again) return {End::not_started, EAGAIN};
   if (answer->command_status == out_of_time) return {End::out_of_time};

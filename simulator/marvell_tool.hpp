@@ -17,7 +17,7 @@ class MarvellTool : public Device {
   void attach(Device& drive) { drives_.push_back(&drive); }
 
   /// The first word is the path by which the tool was called. A host without such drives has no tool.
-  host::ChildResult run(const std::vector<std::string>& words, Traffic& traffic);
+  host::ChildResult run(const std::vector<std::string>& words, std::chrono::seconds time_limit, Traffic& traffic);
 
   /// The block has the words, each with a NUL behind it.
   Answer execute(const Command& command) override;

@@ -35,7 +35,9 @@ class NvmeDrive : public Device {
   Answer answer(const Command& command) override {
     if (auto other = absence_.answer(clock->now())) return *other;
     Answer answer = execute(command);
-    if (command.block[0] == firmware_commit) answer.took = firmware_.image_time;
+    const auto block = record_at<Nvme_PassThrough>(command.block);
+    const bool makes_room = block.opcode == firmware_download && block.dword11 == 0;
+    if (makes_room || block.opcode == firmware_commit) answer.took = firmware_.image_time;
     if (firmware_.last_event() == Firmware::Event::restart) absence_.begin(clock->now() + command_time + answer.took);
     return answer;
   }
@@ -47,13 +49,13 @@ class NvmeDrive : public Device {
       case 0x02: return log_page(block);
       case 0x06: return identify(block, command.wanted);
       case firmware_commit: return {.nvme_status = commit(block.dword10 >> 3 & 7)};
-      case 0x11: return {.nvme_status = download(block, command.sent)};
+      case firmware_download: return {.nvme_status = download(block, command.sent)};
       default: return {.nvme_status = invalid_opcode_status};
     }
   }
 
  private:
-  static constexpr std::uint8_t firmware_commit = 0x10;
+  static constexpr std::uint8_t firmware_commit = 0x10, firmware_download = 0x11;
 
   Answer identify(const Nvme_PassThrough& block, std::size_t wanted) const {
     if (wanted != 4096) return {.nvme_status = invalid_field_status};

@@ -345,9 +345,9 @@ host::Link SimulatedHost::link_at(const std::string& path) {
   return traffic.ended() || link == links.end() ? host::Link::none : link->second;
 }
 
-host::ChildResult SimulatedHost::do_run(const std::vector<std::string>& words, std::chrono::milliseconds,
+host::ChildResult SimulatedHost::do_run(const std::vector<std::string>& words, std::chrono::milliseconds time_limit,
                                         host::AtLimit) {
-  return marvell_tool_.run(words, traffic);
+  return marvell_tool_.run(words, std::chrono::ceil<std::chrono::seconds>(time_limit), traffic);
 }
 
 std::chrono::system_clock::time_point SimulatedHost::now() { return std::chrono::system_clock::now() + slept_.load(); }

@@ -126,6 +126,10 @@ std::vector<std::uint8_t> package(payload::DDFF_STATUS status, payload::DDFF_REQ
 
 bool is_whole_package(std::span<const std::uint8_t> bytes) { return record_at<le32>(bytes) == DDFF_SIGNATURE; }
 
+std::span<const std::uint8_t> without_header(std::span<const std::uint8_t> bytes) {
+  return is_whole_package(bytes) ? bytes.subspan(std::min(sizeof(payload::DDFF_HEADER), bytes.size())) : bytes;
+}
+
 std::span<const std::uint8_t> instruction_in(std::span<const std::uint8_t> bytes, std::uint32_t number) {
   constexpr std::size_t size = sizeof(Instruction::Bytes);
   const std::size_t start = (is_whole_package(bytes) ? sizeof(payload::DDFF_HEADER) : 0) + sizeof(payload::DDFF_STATUS);

@@ -123,6 +123,8 @@ std::vector<std::uint8_t> package(payload::DDFF_STATUS status, payload::DDFF_REQ
 
 /// False for what a controller tells of a package as a rule: that begins with the status and ends with the request.
 bool is_whole_package(std::span<const std::uint8_t> bytes);
+/// What follows the header, if there is one: the status and what comes behind it.
+std::span<const std::uint8_t> without_header(std::span<const std::uint8_t> bytes);
 /// The program's entry of this number, from 0 on. Empty when not all of it is there.
 std::span<const std::uint8_t> instruction_in(std::span<const std::uint8_t> bytes, std::uint32_t number);
 

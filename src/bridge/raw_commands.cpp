@@ -18,9 +18,9 @@ namespace {
 
 using Interface::SysMod::Command::ATARequest;
 using Interface::SysMod::Command::SCSIRequest;
+constexpr int most_news = Core::SysMod::Patience::mostNews;
 
 constexpr std::size_t ata_block = 512;
-constexpr int most_news = 8;      ///< that a device may have to tell before it takes a command
 constexpr int activation = 0x0F;  ///< the mode that activates an image that was sent before
 
 /// "Inquiry page 0x" and 0xB1: "Inquiry page 0xB1".
@@ -217,14 +217,16 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
   const Device device = findDevice(id);
   if (!device) return std::nullopt;
   const Road road = road_to(device, Road::read);
-  const int attempts = road == Road::request ? 2 : 1;  // on the other roads a command repeats itself
-  for (int attempt = 0; attempt < attempts; ++attempt) {
+  int attempts = road == Road::request ? 2 : 1;  // on the other roads a command repeats itself
+  for (int news = 0; attempts > 0;) {
     Bytes data(size);
     if (send(*device, road, block, data, description)) {
       log_table(data);
       return data;
     }
+    if (readiness_ == Readiness::has_news && news++ < most_news) continue;
     if (is_answered_) return std::nullopt;
+    --attempts;
   }
   left_open_.insert(id);
   return std::nullopt;

@@ -123,6 +123,19 @@ TEST_F(RawCommands, AreSentTwiceUnlessTheDeviceRejectsThem) {
   }
 }
 
+TEST_F(RawCommands, AskAgainWhileADeviceHasNewsToTell) {
+  put_behind(names::ATTR_VALUE_TYPE_HBA, names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA,
+             names::ATTR_VALUE_TYPE_NON_KESTROARRAY_PHYSICAL_DRIVE);
+  const std::deque<Answer> news(8, Answer::check(6, 0x29));
+  for (const auto& [then, good] : {std::pair(lost, true), {news[0], false}}) {
+    drive->sent.clear();
+    drive->answers = news;
+    drive->answers.insert(drive->answers.end(), {then, good ? Answer{} : then});
+    EXPECT_EQ(storage->commands().SCSI_Inquiry("D").has_value(), good);
+    EXPECT_EQ(drive->sent.size(), 10);
+  }
+}
+
 TEST_F(RawCommands, BringData) {
   put_behind_controller();
   Bytes pages(1024, 1);

@@ -67,14 +67,14 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
   }
 
   /// The host with all that real devices can take, but for how its drives are away.
-  static std::string slow(const std::string& lines, const std::string& while_away) {
-    const std::string restart = " image-time=20 while-away=" + while_away;
+  static std::string slow(const std::string& lines, const std::string& while_away, const std::string& blocks = "512") {
+    const std::string restart = " image-time=20 while-away=" + while_away, disk = restart + " blocks=" + blocks;
     const std::pair<std::string, std::string> settings[] = {
         {"controller", " command-time=5 image-time=200 package-delay=90 package-time=270 package-status=package"},
         {"logical-drive", " settle-time=20"},
         {"nvme-drive", " command-time=1 away=95" + restart},
-        {"sas-drive", " command-time=5 attentions=4 away=95" + restart},
-        {"sata-drive", " command-time=5 attentions=4 away=60" + restart},
+        {"sas-drive", " command-time=5 attentions=4 away=95" + disk},
+        {"sata-drive", " command-time=5 attentions=4 away=60" + disk},
         {"enclosure-processor", " command-time=5 attentions=4 away=60" + restart},
     };
     std::string result;
@@ -106,6 +106,10 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
                             : "A reboot is required to complete update.\n");
   }
 
+  void expect_new_version(const Machine& machine) const {
+    for (const std::string& device : GetParam().devices)
+      EXPECT_EQ(machine->device(device).declaration().get("firmware", "old"), new_version()) << output;
+  }
   std::string new_version() const {
     const std::string& flashes = GetParam().flashes;
     const std::size_t begin = flashes.rfind(' ', flashes.size() - 3) + 1;
@@ -150,8 +154,20 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
     EXPECT_EQ(output, healthy_output());
     EXPECT_EQ(pieces_sent(machine), pieces);
     if (!healthy.at_once) machine->reboot();
-    for (const std::string& device : healthy.devices)
-      EXPECT_EQ(machine->device(device).declaration().get("firmware", "old"), new_version());
+    expect_new_version(machine);
+  }
+}
+
+TEST_P(HealthyHost, IsOfferedInTheMenuAndFlashed) {
+  for (const char* blocks : {"512", "4096"}) {
+    const Machine machine{slow(GetParam().host, "becoming-ready", blocks)};
+    std::istringstream answer("all\n");
+    std::streambuf* const console = std::cin.rdbuf(answer.rdbuf());
+    const int status = run({});
+    std::cin.rdbuf(console);
+    EXPECT_TRUE(status == 0 || status == 1) << status << output;
+    machine->reboot();
+    expect_new_version(machine);
   }
 }
 

@@ -34,7 +34,7 @@ TEST_F(MarvellPackage, UpdatesDrivesAtTheNextReboot) {
   std::filesystem::create_directory(odd);
   for (const char* file : {"CP000007.xml", "marvell-drive.bin"})
     std::filesystem::rename(folder / file, odd + "/" + file);
-  const Machine machine{"marvell-drive", "marvell-drive model=OTHER", "marvell-drive firmware=MV02"};
+  const Machine machine{"marvell-drive image-time=600", "marvell-drive model=OTHER", "marvell-drive firmware=MV02"};
   const auto flash = [&] { return call_package(esxi_flash, odd, {"--silent"}, output); };
   EXPECT_EQ(flash(), 1) << output;
   EXPECT_EQ(setting(machine, "pending"), "MV02");

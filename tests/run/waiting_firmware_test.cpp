@@ -39,12 +39,13 @@ TEST_F(WaitingFirmware, IsNamedWhenItTakesThePlaceOfWhatADriveIsLeftAloneFor) {
 }
 
 TEST_F(WaitingFirmware, IsNamedWhenItIsLost) {
-  for (const auto& [queued, is_named] : {std::pair("SA05", true), {"SA02", false}, {"SA00", false}}) {
-    const Machine machine{"controller", std::string("sas-drive queued=") + queued};
-    EXPECT_EQ(run({"--silent"}), 1) << output;
-    EXPECT_EQ(machine->device("sas-drive").declaration().get("queued", ""), "SA02");
-    EXPECT_EQ(output.find("Slot 1): SA05\n") != std::string::npos, is_named) << output;
-  }
+  for (const char* controller : {"controller", "controller package-status=package"})
+    for (const auto& [queued, is_named] : {std::pair("SA05", true), {"SA02", false}, {"SA00", false}}) {
+      const Machine machine{controller, std::string("sas-drive queued=") + queued};
+      EXPECT_EQ(run({"--silent"}), 1) << output;
+      EXPECT_EQ(machine->device("sas-drive").declaration().get("queued", ""), "SA02");
+      EXPECT_EQ(output.find("Slot 1): SA05\n") != std::string::npos, is_named) << controller << output;
+    }
 }
 
 struct WaitingControllerFirmware : DrivePackage {

@@ -25,8 +25,8 @@ DDFFPackage::Difference DDFFPackage::diff(std::span<const std::uint8_t> first, s
 
   constexpr std::size_t header = sizeof(payload::DDFF_HEADER);
   const bool with_header = DDFF::is_whole_package(first) && DDFF::is_whole_package(second);
-  for (auto* const each : {&first, &second})
-    if (!with_header && DDFF::is_whole_package(*each)) *each = each->subspan(std::min(header, each->size()));
+  if (!with_header)
+    for (auto* const each : {&first, &second}) *each = DDFF::without_header(*each);
 
   const std::size_t before = with_header ? 0 : header / sizeof(Word);
   for (std::size_t i = 0; i < std::min(first.size(), second.size()) / sizeof(Word); ++i) {

@@ -194,13 +194,13 @@ void Reader::deferred_update() {
   announce();
   const auto reply = hardware.commands().BMIC_SenseDeferredUpdateStatus(id);
   if (!reply) return;
-  const auto update = record_at<payload::SENSE_DEFERRED_UPDATE_STATUS>(*reply);
+  const auto told = DDFF::without_header(*reply);
+  const auto update = record_at<payload::SENSE_DEFERRED_UPDATE_STATUS>(told);
   const auto& version = update.DDFFREquest.sComponentROMVersion;
   constexpr std::size_t version_end =
       sizeof update.DDFFStatus + offsetof(payload::DDFF_REQUEST, sComponentROMVersion) + sizeof version;
-  const bool whole_package = update.DDFFStatus.dwFixedSize == DDFF::DDFF_SIGNATURE;  // which is no status
   const bool waits = update.DDFFStatus.dwStatus & (DDFF::STATUS::DDFF_LOADING | DDFF::STATUS::DDFF_PENDING);
-  if (reply->size() >= version_end && !whole_package && waits)
+  if (told.size() >= version_end && waits)
     value(names::PhysicalDriveAttrDeferredFirmware).assign(version, sizeof version);
 }
 

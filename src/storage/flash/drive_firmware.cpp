@@ -102,11 +102,15 @@ const CommitAction* action_in(const DeviceOperation& operation, const Core::Devi
   return action != std::end(commit_actions) && knows(drive, *action) ? action : nullptr;
 }
 
+/// Seconds: the first piece can wait until the drive has made room for the whole image.
+constexpr std::uint32_t nvme_time_limit = 60;
+
 void download(NVMEDevice& drive, const DeviceOperation& operation, OperationReturn& result) {
   constexpr std::uint32_t piece_size = 4096;
   NVMEFirmwareDownload command(image_in(operation, result), piece_size);
   if (!command.fits()) result.Fail(ATTR_VALUE_STATUS_ARGUMENT_INVALID);
   if (!result) return;
+  command.SetTimeout(nvme_time_limit);
   DebugLogger::Log(2, "NVMe Download transfer size = %u B", piece_size);
   if (executeCommand(command, drive, result)) return;
   result.Publish(ATTR_NAME_COMMAND_NAME, "NVMe Firmware Image Download");
@@ -125,7 +129,7 @@ std::string_view awaited_reset(std::uint16_t status) {
 
 void commit(NVMEDevice& drive, const CommitAction& action, std::uint8_t slot, OperationReturn& result) {
   DebugLogger::Log(2, "NVMe Commit action = %u, slot = %u", action.code, slot);
-  NVMEFirmwareCommit command(action.code, slot, 60);
+  NVMEFirmwareCommit command(action.code, slot, nvme_time_limit);
   const bool done = executeCommand(command, drive, result);
   if (!done) result.Publish(ATTR_NAME_COMMAND_NAME, "NVMe Firmware Commit");
   result.Publish(ATTR_NAME_NVME_RESET_REQUIRED_TO_ACTIVATE_FW,

@@ -17,6 +17,7 @@ enum class Ending {
   answered,  ///< also that the device doesn't know the question, or that nobody is there
   failed,
   not_ready,  ///< the device wants to be asked later
+  has_news,   ///< it told in place of an answer that it has been reset, or the like
   out_of_time,
 };
 
@@ -33,14 +34,16 @@ class Patience {
   explicit Patience(std::chrono::microseconds limit = std::chrono::seconds(15)) : limit_(limit) {}
 
   /// `send` returns an Ending. A question that fails is sent once more, and so is the first one that runs out of time:
-  /// any answer can get lost. A device that isn't ready is waited for, and one that let two questions run out of time
-  /// isn't asked any more.
+  /// any answer can get lost. A device that isn't ready is waited for, one that has news to tell first is
+  /// asked again, and one that let two questions run out of time isn't asked any more.
   template <class Send>
   Ending ask(Send&& send) {
+    int news = 0;
     for (bool is_repeated = false;;) {
       const unsigned silences = silences_;
       const Ending ending = sendTimed(send);
       if (ending == Ending::not_ready && wait()) continue;
+      if (ending == Ending::has_news && news++ < mostNews) continue;
       const bool may_be_lost = ending == Ending::failed || (ending == Ending::out_of_time && silences == 0);
       if (is_repeated || !may_be_lost) return ending;
       is_repeated = true;
@@ -66,6 +69,9 @@ class Patience {
   /// Whether the device has been waited for long enough.
   bool hasWaited() const { return hasWaited_; }
   void stopWaiting() { hasWaited_ = true; }
+
+  /// That a device may have to tell, each in place of an answer. After a boot it has two to four.
+  static constexpr int mostNews = 8;
 
   /// Another search for devices begins. In each no more than two minutes are spent on waiting.
   static void beginSearch();

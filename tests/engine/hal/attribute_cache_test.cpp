@@ -25,6 +25,13 @@ Bytes with_text(Bytes bytes, std::size_t at, std::string_view text) {
   return bytes;
 }
 
+/// What a controller tells of a package that answers with all of it.
+Bytes in_package(const Bytes& status) {
+  Bytes package = with_text(Bytes(48), 0, "rBlC");
+  package.insert(package.end(), status.begin(), status.end());
+  return package;
+}
+
 /// A controller with a SAS drive, and drives of other kinds behind a host bus adapter.
 struct Devices : Hardware {
   Devices() {
@@ -53,6 +60,7 @@ TEST(StorageApiExtension, ReadsExternalAttributesFromReplies) {
   const Bytes direct_controller = reply(1024, {{271, 0x02}, {287, 0x03}});
   const Bytes slow_controller = reply(1024, {{287, 0x03}});
   const Bytes waiting = with_text(reply(156, {{8, 2}}), 88, "HPD7");
+  const Bytes package = in_package(waiting);
   const Bytes features = reply(60, {{1, 0xD0}, {3, 56}, {10, 1}, {11, 2}, {53, 0x89}});
   const Bytes features_online = reply(60, {{1, 0xD0}, {3, 56}, {41, 0x40}, {53, 0x40}});
   const Bytes short_features = reply(60, {{1, 0xD0}, {3, 6}, {10, 1}, {53, 0xFF}});
@@ -81,6 +89,9 @@ TEST(StorageApiExtension, ReadsExternalAttributesFromReplies) {
        {{names::PhysicalDriveAttrImmediate, "1"}}},
       {"drive",
        {{"BMIC_SenseDeferredUpdateStatus drive", waiting}},
+       {{names::PhysicalDriveAttrDeferredFirmware, "HPD7"}}},
+      {"drive",
+       {{"BMIC_SenseDeferredUpdateStatus drive", package}},
        {{names::PhysicalDriveAttrDeferredFirmware, "HPD7"}}},
       {"drive",
        {{"SCSI_Inquiry drive", inquiry}},
@@ -158,7 +169,7 @@ TEST(StorageApiExtension, HasNoValueForWhatADeviceDoesntTell) {
       {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
        Bytes(waiting.begin(), waiting.begin() + 91)},
       {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
-       with_text(waiting, 0, "rBlC")},
+       in_package({waiting.begin(), waiting.begin() + 91})},
       {"drive", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus drive",
        with_text(waiting, 8, "\x10")},
       {"sata", names::PhysicalDriveAttrDeferredFirmware, "BMIC_SenseDeferredUpdateStatus sata", waiting},
