@@ -1,8 +1,6 @@
 #include "engine/flash/held_package.hpp"
 
-#include <algorithm>
 #include <cstddef>
-#include <span>
 
 #include "base/text.hpp"
 #include "engine/runtime/ask_until.hpp"
@@ -14,9 +12,7 @@ using namespace DDFF::STATUS;
 std::optional<HeldPackage::Answer> HeldPackage::ask() const {
   const auto reply = drive_.commands().BMIC_SenseDeferredUpdateStatus(drive_.getID());
   if (!reply) return std::nullopt;
-  std::span<const std::uint8_t> told(*reply);
-  // Some controllers answer with the package itself, beginning with its header.
-  if (DDFF::is_whole_package(told)) told = told.subspan(std::min(sizeof(payload::DDFF_HEADER), told.size()));
+  const auto told = DDFF::without_header(*reply);  // some controllers answer with the package itself
   const auto record = record_at<payload::SENSE_DEFERRED_UPDATE_STATUS>(told);
   constexpr std::size_t status_end = offsetof(payload::DDFF_STATUS, dwStatus) + sizeof payload::DDFF_STATUS::dwStatus,
                         version_end = offsetof(payload::SENSE_DEFERRED_UPDATE_STATUS, DDFFREquest) +

@@ -34,14 +34,17 @@ XmlBooleanExpression::XmlBooleanExpression(const XmlHandlerElement& expression) 
 
   const auto one = [](const XmlHandlerElement& element) { return element.getElements().size() == 1; };
   const auto several = [](const XmlHandlerElement& element) { return element.getElements().size() > 1; };
+  // Whether one of an element's expressions has this result.
   const auto any = [this](const XmlHandlerElement& element, bool result) {
     bool found = false;
     std::exception_ptr open;
-    for (const XmlHandlerElement& each : element.getElements()) try {
+    for (const XmlHandlerElement& each : element.getElements()) {
+      try {
         found = evalExpression(each) == result || found;
       } catch (const DirectDevice::UntoldException&) {
         open = std::current_exception();
       }
+    }
     if (!found && open) std::rethrow_exception(open);
     return found;
   };
