@@ -48,6 +48,17 @@ TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
   }
 }
 
+/// Then nobody knows whether it is ready.
+TEST_F(DriveThatRestarts, HoldsUpNobodyWhereItsControllerPassesNoQuestionOn) {
+  for (const simulator::Fault fault : {simulator::Fault::refused, simulator::Fault::timed_out}) {
+    const Machine machine{"controller drive-firmware=direct", drives(2, sas), "logical-drive raid=1 drives=1-2"};
+    machine->traffic.disturb(fault, simulator::scsi(0x00), 1000);
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(5));
+  }
+}
+
 /// 24 of them would take half an hour.
 TEST_F(DriveThatRestarts, IsNotWaitedForWhereItIsInNoArray) {
   const Machine machine{"host-bus-adapter", drives(24, "sas-drive away=80 while-away=becoming-ready")};
