@@ -1,4 +1,5 @@
 // Whole runs on hosts that are well and take their time, as real ones do. Nobody may notice more of it than that.
+#include "simulator/megaraid_controller.hpp"
 #include "tests/run/ways_to_flash.hpp"
 
 namespace {
@@ -37,6 +38,12 @@ std::vector<Healthy> all_ways() {
                      {drive},
                      megaraid,
                      true});
+  const std::string member = "\nsas-drive model=MR900 firmware=MR01";
+  hosts.push_back({"megaraid-drive",
+                   "megaraid-controller" + member + member,
+                   {sas, "sas-drive-2"},
+                   megaraid + "\nDrive 0:252:1(MegaRAID 8i in Slot 1) [ MR01 -> MR02 ]",
+                   true});
   for (const Way& way : ways) {
     const std::string kind = way.kind(), versions = kind == sas    ? " [ SA01 -> SA02 ]"
                                                     : kind == sata ? " [ SB01 -> SB02 ]"
@@ -112,6 +119,13 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
     return flashes.substr(begin, flashes.size() - 2 - begin);
   }
 
+  static void put_in_array(const Machine& machine) {
+    constexpr std::uint16_t single = 0x40, online = 0x18;
+    machine->device<simulator::MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
+      if (info.state == single) info.state = online;
+    };
+  }
+
   /// How often something of an image went out.
   static std::ptrdiff_t pieces_sent(const Machine& machine) {
     using namespace simulator;
@@ -146,6 +160,7 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
   for (const char* while_away : {"refused", "held", "no-such-device", "becoming-ready"}) {
     SCOPED_TRACE(while_away);
     const Machine machine{slow(healthy.host, while_away)};
+    if (healthy.package == "megaraid-drive") put_in_array(machine);
     EXPECT_EQ(run({"--silent"}), healthy.at_once ? 0 : 1);
     EXPECT_EQ(output, healthy_output());
     EXPECT_EQ(pieces_sent(machine), pieces);

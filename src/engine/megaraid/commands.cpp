@@ -89,7 +89,10 @@ Status send(const Controller& controller, MegaraidCommand command, std::uint32_t
   const Megaraid_DirectPart part{.opcode = static_cast<std::uint32_t>(command), .word = word};
   const Status status = exchange(controller, frame, part, {data});
   if (direction == Direction::from_device) keep(frame.dataLength, data);
-  return status;
+  // Without its state, a drive would pass for a good one.
+  constexpr std::size_t least = offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
+  const bool lacks_state = command == MegaraidCommand::drive_info && frame.dataLength < least;
+  return status == done && lacks_state ? unfinished : status;
 }
 
 Status send(const Controller& controller, ScsiCommand& command) {
