@@ -198,7 +198,7 @@ TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
 /// Drives that say what becomes of those that follow them while they are away. `states` are told by their controllers.
 class MegaraidNeighbours : public MegaraidPackage {
  protected:
-  static constexpr std::uint16_t jbod = 0x40, online = 0x18, bad = 0x01;
+  static constexpr std::uint16_t jbod = 0x40, online = 0x18;
   static constexpr const char* drive = "sas-drive model=MR900 firmware=MR01 ";
 
   MegaraidNeighbours() { put_image_for(ways[0]); }
@@ -272,34 +272,38 @@ TEST_F(MegaraidNeighbours, WaitOnceForADriveThatIsNotReady) {
   }
 }
 
-/// Whichever controller they hang on.
+/// Whichever controller they hang on. The second one comes first.
 TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
+  const std::string failed = "Its controller calls it FAILED now", bad = "Its controller calls it UNCONFIGURED_BAD now",
+                    silent = "It hasn't answered since", for_ever = "away=3600 while-away=no-such-device";
   const struct {
-    const char *away, *text;
+    std::string kind, away, text;
     std::vector<std::string> options;
-    const char* next;
+    std::string next;
   } cases[] = {
-      {"away=300 while-away=no-such-device", "Its controller calls it FAILED now", {"--silent"}, "MR02"},
-      {"away=3600 while-away=no-such-device", "Its controller calls it FAILED now", {"--silent"}, "MR01"},
-      {"away=0", "Its controller calls it UNCONFIGURED_BAD now", {"--silent"}, "MR01"},
-      {"away=0", "Its controller calls it UNCONFIGURED_BAD now", {"--silent", "--force-ignore-bad-dev-status"}, "MR02"},
+      {"sas-drive", "away=300 while-away=no-such-device", failed, {"--silent"}, "MR02"},
+      {"sas-drive", for_ever, failed, {"--silent"}, "MR01"},
+      {"sata-drive", for_ever, failed, {"--silent"}, "MR01"},
+      {"nvme-drive", for_ever, silent, {"--silent"}, "MR01"},
+      {"sas-drive", "away=0", bad, {"--silent"}, "MR01"},
+      {"sas-drive", "away=0", bad, {"--silent", "--force-ignore-bad-dev-status"}, "MR02"},
   };
-  for (const auto& [away, text, options, next] : cases) {
-    SCOPED_TRACE(away);
-    // The second controller comes first.
-    const Machine machine{"megaraid-controller", drive, "megaraid-controller", std::string(drive) + away, drive};
-    if (std::string_view(away) == "away=0")
-      machine->device<MegaraidController>("megaraid-controller-2").tells = [](Megaraid_DriveInfo& info) {
-        if (info.inquiry.revision[3] == '2') info.state = bad;
-      };
+  for (const auto& [kind, away, text, options, next] : cases) {
+    SCOPED_TRACE(kind + " " + away);
+    put_image(simulator::firmware_image(kind, "MR02", 100 * 1024));
+    const std::string line = kind + " model=MR900 firmware=MR01 on=megaraid-controller";
+    const Machine machine{"megaraid-controller", "megaraid-controller", line, line, line + "-2 " + away};
+    machine->device<MegaraidController>("megaraid-controller-2").tells = [&](Megaraid_DriveInfo& info) {
+      if (text == bad && info.inquiry.revision[3] == '2') info.state = 0x01;
+    };
     const auto start = machine->steady_now();
     EXPECT_EQ(run(options), 6) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
     EXPECT_NE(output.find(text), output.npos) << output;
-    for (const char* name : {"sas-drive", "sas-drive-3"}) EXPECT_EQ(running(machine, name), next) << output;
+    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, (kind + number).c_str()), next) << output;
     EXPECT_EQ(output.find("Drive 1:252:0(MegaRAID 8i in Slot 2) hasn't answered since its flash. Find out why") !=
                   output.npos,
-              std::string_view(next) == "MR01")
+              next == "MR01")
         << output;
   }
 }
@@ -427,16 +431,18 @@ TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
 
 /// It changes over without a word.
 TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
-  for (const Way& way : {ways[0], ways[2]}) {
-    put_image_for(way, 32768);
-    const Machine machine{way.host() + " away=60"};
-    machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
-    EXPECT_EQ(run({"--silent"}), 0) << way << output;
-    EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
-    EXPECT_EQ(
-        std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }), 1)
-        << way;
-  }
+  for (const Way& way : {ways[0], ways[2]})
+    for (const char* while_away : {"refused", "no-such-device"}) {
+      put_image_for(way, 32768);
+      const Machine machine{way.host() + " away=60 while-away=" + while_away};
+      machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
+      EXPECT_EQ(run({"--silent"}), 0) << way << output;
+      EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
+      EXPECT_EQ(
+          std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }),
+          1)
+          << way;
+    }
 }
 
 /// The run says who doesn't answer, and which flash it doesn't know the end of.

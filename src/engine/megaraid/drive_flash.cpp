@@ -229,8 +229,9 @@ bool Flash::runs_new_firmware() const {
   if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
-    if (read_again(controller_, now, logger_) != done) return std::nullopt;
-    return now.fault().empty() && now.firmware == drive_.component_firmware;
+    // Meanwhile its controller may call it failed.
+    if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
+    return now.firmware == drive_.component_firmware;
   };
   return hal::FlashDevice::changes_over(runs_it) == true;
 }
@@ -365,17 +366,17 @@ hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
   }
   Megaraid_ControllerInfo info;
   const bool is_controller_silent = !answers && ask(controller_, MegaraidCommand::controller_info, info) != done;
-  if (has_begun_)
-    run_.silent_drives.add(now.title(), [controller = controller_, drive = now, &logger = logger_]() mutable {
-      const host::Asking asked(in_words(controller));
-      return read_again(controller, drive, logger) == done && !drive.has_failed();
-    });
-  else if (is_controller_silent)
-    run_.lost_controllers.set(now.getXmlCtrlID(), true);
+  if (!has_begun_) {
+    if (is_controller_silent) run_.lost_controllers.set(now.getXmlCtrlID(), true);
+    return false;
+  }
+  run_.silent_drives.add(now.title(), [controller = controller_, drive = now, &logger = logger_]() mutable {
+    const host::Asking asked(in_words(controller));
+    return read_again(controller, drive, logger) == done && !drive.has_failed();
+  });
   if (taken && is_controller_silent) return {true, "It hasn't answered since, so the new firmware isn't confirmed"};
   const std::string state = hal::Health{false, now.state}.word();
-  return {false, has_failed ? "Its controller calls it " + state + " now" : "It hasn't answered since",
-          may_hold_image_};
+  return {false, answers ? "Its controller calls it " + state + " now" : "It hasn't answered since", may_hold_image_};
 }
 
 }  // namespace
