@@ -1,5 +1,4 @@
 // Whole runs on hosts that are well and take their time, as real ones do. Nobody may notice more of it than that.
-#include "simulator/megaraid_controller.hpp"
 #include "tests/run/ways_to_flash.hpp"
 
 namespace {
@@ -117,13 +116,6 @@ class HealthyHost : public DrivePackage, public testing::WithParamInterface<Heal
     const std::string& flashes = GetParam().flashes;
     const std::size_t begin = flashes.rfind(' ', flashes.size() - 3) + 1;
     return flashes.substr(begin, flashes.size() - 2 - begin);
-  }
-
-  static void put_in_array(const Machine& machine) {
-    constexpr std::uint16_t single = 0x40, online = 0x18;
-    machine->device<simulator::MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
-      if (info.state == single) info.state = online;
-    };
   }
 
   /// How often something of an image went out.

@@ -195,20 +195,14 @@ TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
   EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02") << output;
 }
 
-/// Drives that say what becomes of those that follow them while they are away. `states` are told by their controllers.
+/// Drives that get their firmware after another one, or don't.
 class MegaraidNeighbours : public MegaraidPackage {
  protected:
-  static constexpr std::uint16_t jbod = 0x40, online = 0x18;
   static constexpr const char* drive = "sas-drive model=MR900 firmware=MR01 ";
 
   MegaraidNeighbours() { put_image_for(ways[0]); }
 
   static bool is_test_unit_ready(const Passage& passage) { return passage.block == simulator::Bytes(6); }
-  static void put_in_array(const Machine& machine) {
-    machine->device<MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
-      if (info.state == jbod) info.state = online;
-    };
-  }
   static std::string running(const Machine& machine, const char* name) {
     return machine->device(name).declaration().get("firmware", "");
   }
@@ -233,7 +227,7 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
 
 /// Then nobody can tell whether a drive is ready, and nobody waits for it.
 TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
-  std::string usual;
+  std::string outputs[2];
   for (const bool passes_it_on : {true, false}) {
     const Machine machine{"megaraid-controller", drive, drive};
     put_in_array(machine);
@@ -242,8 +236,9 @@ TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
     const auto start = machine->steady_now();
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
-    EXPECT_EQ(output, passes_it_on ? usual = output : usual);
+    outputs[passes_it_on] = output;
   }
+  EXPECT_EQ(outputs[false], outputs[true]);
 }
 
 /// Only drives of its array wait for one that starts. The third one is in none.
@@ -259,7 +254,7 @@ TEST_F(MegaraidNeighbours, WaitOnceForADriveThatIsNotReady) {
     const Machine machine{"megaraid-controller", std::string(drive) + "while-away=becoming-ready away=" + away, drive,
                           drive};
     machine->device<MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
-      if (info.drive < 12) info.state = online;
+      if (info.drive < 12) info.state = 0x18;  // online
     };
     EXPECT_EQ(run(options), 6) << output;
     EXPECT_NE(output.find("It isn't ready since"), output.npos) << output;
@@ -294,7 +289,7 @@ TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
     const std::string line = kind + " model=MR900 firmware=MR01 on=megaraid-controller";
     const Machine machine{"megaraid-controller", "megaraid-controller", line, line, line + "-2 " + away};
     machine->device<MegaraidController>("megaraid-controller-2").tells = [&](Megaraid_DriveInfo& info) {
-      if (text == bad && info.inquiry.revision[3] == '2') info.state = 0x01;
+      if (text == bad && info.inquiry.revision[3] == '2') info.state = 0x01;  // unconfigured, bad
     };
     const auto start = machine->steady_now();
     EXPECT_EQ(run(options), 6) << output;
@@ -386,12 +381,14 @@ TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
       }
 }
 
-/// Without the drive's state, which stands behind 184 bytes.
-TEST_F(MegaraidPackage, TakesNoPartOfADescriptionForAWellDrive) {
+/// The drive's state stands behind 184 bytes. It fails right after it was found.
+TEST_F(MegaraidPackage, FlashesNoFailedDriveForAnAnswerThatIsCutShort) {
   put_image_for(ways[0]);
   for (std::size_t cut = 0; cut < 6; ++cut) {
     const Machine machine{ways[0].host()};
-    machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = 0x11; };  // failed
+    machine->device<MegaraidController>("megaraid-controller").tells = [is_found = false](auto& info) mutable {
+      if (std::exchange(is_found, true)) info.state = 0x11;  // failed
+    };
     machine->traffic.disturb(
         Fault::cut_short,
         [=, sent = std::size_t{0}](const Passage& passage) mutable {

@@ -85,8 +85,8 @@ class Flash {
 
   /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
   Status FlashPDFirmware(const Way& way, bool is_last);
-  /// Waits for the drive to be back and well, also for the sake of those that come after it. It tells `now` what it is
-  /// like then. `taken`: it said that it took the image.
+  /// Waits for the drive to be back and well, also for the sake of those that come after it. `now` gets what it is like
+  /// then. `taken`: it took the image.
   hal::Flashed look_afterwards(DunmarDrive& now, bool taken) const;
 
  private:
