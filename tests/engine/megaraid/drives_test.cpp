@@ -36,7 +36,8 @@ class Drives : public testing::Test {
 
   const TemporaryFolder folder;
   std::ostringstream terminal;
-  KestroComponent::RunContext run{.logger = ComponentLogger(terminal, terminal)};
+  KestroComponent::RunContext run{.logger = ComponentLogger(terminal, terminal),
+                                  .start = CommonTime(std::chrono::system_clock::time_point())};
   ComponentLogger& logger = run.logger;
   std::vector<Controller> controllers;
 };
