@@ -303,6 +303,25 @@ TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
   }
 }
 
+/// It took nothing of the image, so that can't be what it died of.
+TEST_F(MegaraidNeighbours, AreFlashedAfterADriveThatWasPulledBefore) {
+  const Machine machine{"megaraid-controller", drive, drive};
+  bool is_pulled = false;
+  machine->traffic.disturb(
+      Fault::refused,
+      [&](const Passage& passage) {
+        const bool is_image = simulator::scsi(0x3B)(passage) && passage.device == "sas-drive";
+        is_pulled = is_pulled || is_image;
+        return is_image;
+      },
+      1000);
+  machine->device<MegaraidController>("megaraid-controller").tells = [&](Megaraid_DriveInfo& info) {
+    if (is_pulled && info.drive == 10) info.state = 0x11;  // failed
+  };
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+}
+
 /// It holds each question for three minutes, and isn't asked about the drives that follow.
 TEST_F(MegaraidNeighbours, DoNotHoldUpTheRunWhenTheirControllerDies) {
   const auto is_image = simulator::scsi(0x3B);
