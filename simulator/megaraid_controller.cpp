@@ -130,6 +130,8 @@ std::optional<Answer> MegaraidController::pass(std::uint16_t number, const Comma
   if (!download_ || download_->drive != number || command.sent.size() > download_->bytes_left)
     return refusal(wrong_state);
   const std::optional<Answer> answer = traffic.pass(*its_drive, command);
+  const std::uint8_t reason = answer ? SenseData::parse(answer->sense).key : std::uint8_t{0};
+  if (reason == SenseData::not_ready || reason == SenseData::unit_attention) return answer;  // it may come again
   download_->bytes_left -= command.sent.size();
   if (!answer || answer->status != good || answer->command_status != 0 || download_->bytes_left == 0) download_.reset();
   return answer;

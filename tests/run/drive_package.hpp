@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "simulator/megaraid_controller.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/package_call.hpp"
 #include "tests/support/temporary_folder.hpp"
@@ -35,6 +36,14 @@ class DrivePackage : public testing::Test {
            "rhs='1'/><expr operator='"
         << comparison << "' lhs='device:PhysicalDriveAttrModel' rhs='" << model
         << "'/></expr></restrictions></dependencies></task>";
+  }
+
+  /// Whatever is well behind the first MegaRAID controller is part of an array from now on.
+  static void put_in_array(const Machine& machine) {
+    machine->device<simulator::MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
+      constexpr std::uint16_t single = 0x40, online = 0x18;
+      if (info.state == single) info.state = online;
+    };
   }
 
   /// The rows of the listing, without serial numbers.

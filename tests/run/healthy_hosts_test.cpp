@@ -37,6 +37,12 @@ std::vector<Healthy> all_ways() {
                      {drive},
                      megaraid,
                      true});
+  const std::string member = "\nsas-drive model=MR900 firmware=MR01";
+  hosts.push_back({"megaraid-drive",
+                   "megaraid-controller" + member + member,
+                   {sas, "sas-drive-2"},
+                   megaraid + "\nDrive 0:252:1(MegaRAID 8i in Slot 1) [ MR01 -> MR02 ]",
+                   true});
   for (const Way& way : ways) {
     const std::string kind = way.kind(), versions = kind == sas    ? " [ SA01 -> SA02 ]"
                                                     : kind == sata ? " [ SB01 -> SB02 ]"
@@ -150,6 +156,7 @@ TEST_P(HealthyHost, IsFlashedAsQuietlyAsAQuickOne) {
   for (const char* while_away : {"refused", "held", "no-such-device", "becoming-ready"}) {
     SCOPED_TRACE(while_away);
     const Machine machine{slow(healthy.host, while_away)};
+    if (healthy.package == "megaraid-drive") put_in_array(machine);
     EXPECT_EQ(run({"--silent"}), healthy.at_once ? 0 : 1);
     EXPECT_EQ(output, healthy_output());
     EXPECT_EQ(pieces_sent(machine), pieces);

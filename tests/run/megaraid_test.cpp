@@ -198,6 +198,230 @@ TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
   EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02") << output;
 }
 
+/// Drives that get their firmware after another one, or don't.
+class MegaraidNeighbours : public MegaraidPackage {
+ protected:
+  static constexpr const char* drive = "sas-drive model=MR900 firmware=MR01 ";
+
+  MegaraidNeighbours() { put_image_for(ways[0]); }
+
+  static bool is_test_unit_ready(const Passage& passage) { return passage.block == simulator::Bytes(6); }
+  static std::string running(const Machine& machine, const char* name) {
+    return machine->device(name).declaration().get("firmware", "");
+  }
+};
+
+/// Their controller bridges the restart of each, and never calls the array degraded.
+TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
+  for (const char* while_away : {"becoming-ready", "refused", "held", "no-such-device"}) {
+    SCOPED_TRACE(while_away);
+    const std::string restarts = std::string(drive) + "away=95 attentions=4 while-away=" + while_away;
+    const Machine machine{"megaraid-controller", restarts, restarts};
+    put_in_array(machine);
+    const auto is_early = [&, clock = machine->traffic.clock()](const Passage& passage) {
+      return simulator::scsi(0x3B)(passage) && passage.device == "sas-drive-2" &&
+             clock->now() < machine->device("sas-drive").back_at();
+    };
+    machine->traffic.disturb(Fault::failed, is_early);
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+  }
+}
+
+/// Then nobody can tell whether a drive is ready, and nobody waits for it.
+TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
+  std::string outputs[2];
+  for (const bool passes_it_on : {true, false}) {
+    const Machine machine{"megaraid-controller", drive, drive};
+    put_in_array(machine);
+    constexpr std::uint8_t wrong_state = 0x32;
+    if (!passes_it_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
+    outputs[passes_it_on] = output;
+  }
+  EXPECT_EQ(outputs[false], outputs[true]);
+}
+
+/// Only drives of its array wait for one that starts. The third one is in none.
+TEST_F(MegaraidNeighbours, WaitOnceForADriveThatIsNotReady) {
+  const struct {
+    const char* away;
+    std::vector<std::string> options;
+    const char* next;
+  } cases[] = {{"300", {"--silent"}, "MR02"},
+               {"3600", {"--silent"}, "MR01"},
+               {"3600", {"--silent", "--force-ignore-bad-dev-status"}, "MR02"}};
+  for (const auto& [away, options, next] : cases) {
+    const Machine machine{"megaraid-controller", std::string(drive) + "while-away=becoming-ready away=" + away, drive,
+                          drive};
+    machine->device<MegaraidController>("megaraid-controller").tells = [](Megaraid_DriveInfo& info) {
+      if (info.drive < 12) info.state = 0x18;  // online
+    };
+    EXPECT_EQ(run(options), 6) << output;
+    EXPECT_NE(output.find("It isn't ready since"), output.npos) << output;
+    EXPECT_EQ(running(machine, "sas-drive-2"), next) << output;
+    EXPECT_EQ(running(machine, "sas-drive-3"), "MR02") << output;
+    EXPECT_EQ(output.find("Drive 0:252:0(MegaRAID 8i in Slot 1) isn't ready since its flash. Find out why before you "
+                          "run this package again") != output.npos,
+              std::string_view(next) == "MR01")
+        << output;
+  }
+}
+
+/// Whichever controller they hang on. The second one comes first.
+TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
+  const std::string failed = "Its controller calls it FAILED now", bad = "Its controller calls it UNCONFIGURED_BAD now",
+                    silent = "It hasn't answered since", for_ever = "away=3600 while-away=no-such-device";
+  const struct {
+    std::string kind, away, text;
+    std::vector<std::string> options;
+    std::string next;
+  } cases[] = {
+      {"sas-drive", "away=300 while-away=no-such-device", failed, {"--silent"}, "MR02"},
+      {"sas-drive", for_ever, failed, {"--silent"}, "MR01"},
+      {"sata-drive", for_ever, failed, {"--silent"}, "MR01"},
+      {"nvme-drive", for_ever, silent, {"--silent"}, "MR01"},
+      {"sas-drive", "away=0", bad, {"--silent"}, "MR01"},
+      {"sas-drive", "away=0", bad, {"--silent", "--force-ignore-bad-dev-status"}, "MR02"},
+  };
+  for (const auto& [kind, away, text, options, next] : cases) {
+    SCOPED_TRACE(kind + " " + away);
+    put_image(simulator::firmware_image(kind, "MR02", 100 * 1024));
+    const std::string line = kind + " model=MR900 firmware=MR01 on=megaraid-controller";
+    const Machine machine{"megaraid-controller", "megaraid-controller", line, line, line + "-2 " + away};
+    machine->device<MegaraidController>("megaraid-controller-2").tells = [&](Megaraid_DriveInfo& info) {
+      if (text == bad && info.inquiry.revision[3] == '2') info.state = 0x01;  // unconfigured, bad
+    };
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run(options), 6) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
+    EXPECT_NE(output.find(text), output.npos) << output;
+    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, (kind + number).c_str()), next) << output;
+    EXPECT_EQ(output.find("Drive 1:252:0(MegaRAID 8i in Slot 2) hasn't answered since its flash. Find out why") !=
+                  output.npos,
+              next == "MR01")
+        << output;
+  }
+}
+
+/// It took nothing of the image, so that can't be what it died of.
+TEST_F(MegaraidNeighbours, AreFlashedAfterADriveThatWasPulledBefore) {
+  const Machine machine{"megaraid-controller", drive, drive};
+  bool is_pulled = false;
+  machine->traffic.disturb(
+      Fault::refused,
+      [&](const Passage& passage) {
+        const bool is_image = simulator::scsi(0x3B)(passage) && passage.device == "sas-drive";
+        is_pulled = is_pulled || is_image;
+        return is_image;
+      },
+      1000);
+  machine->device<MegaraidController>("megaraid-controller").tells = [&](Megaraid_DriveInfo& info) {
+    if (is_pulled && info.drive == 10) info.state = 0x11;  // failed
+  };
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+}
+
+/// It holds each question for three minutes, and isn't asked about the drives that follow.
+TEST_F(MegaraidNeighbours, DoNotHoldUpTheRunWhenTheirControllerDies) {
+  const auto is_image = simulator::scsi(0x3B);
+  const auto is_end = [](const Passage& passage) { return passage.sent == 100 * 1024 % 32768; };
+  for (const simulator::Match& last :
+       {simulator::megaraid(MegaraidCommand::prepare_drive_firmware), is_image, simulator::Match(is_end)}) {
+    const Machine machine{"megaraid-controller", drive, drive, drive};
+    bool is_dead = false, is_asked = false;
+    machine->traffic.disturb(
+        Fault::timed_out,
+        [&](const Passage& passage) {
+          is_dead = is_dead || last(passage);
+          is_asked = is_asked || (is_dead && simulator::megaraid(MegaraidCommand::drive_info)(passage) &&
+                                  passage.block.at(4) != 10);
+          return is_dead;
+        },
+        100000);
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(40));
+    EXPECT_FALSE(is_asked);
+  }
+}
+
+/// While its controller puts the image off.
+TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
+  put_image_for(ways[0]);
+  constexpr std::uint16_t failed = 0x11;
+  const struct {
+    std::function<void(Megaraid_DriveInfo&)> event;
+    int lasts;  ///< seconds
+  } cases[] = {{[](auto& info) { info.state = failed; }, 100},
+               {[](auto& info) { info.state = failed; }, 100000},
+               {[](auto& info) { info.inquiry.serialNumber[0] = 'X'; }, 100000}};
+  for (const auto& [event, lasts] : cases) {
+    const Machine machine{ways[0].host()};
+    constexpr std::uint8_t not_now = 0x40;
+    std::optional<simulator::Clock::Time> begin;
+    const auto clock = machine->traffic.clock();
+    machine->traffic.answer(
+        [&, is_first = true](const Passage& passage) mutable {
+          if (!simulator::megaraid(MegaraidCommand::prepare_drive_firmware)(passage)) return false;
+          if (is_first) begin = clock->now();
+          return std::exchange(is_first, false);
+        },
+        {.status = not_now});
+    machine->device<MegaraidController>("megaraid-controller").tells = [&](Megaraid_DriveInfo& info) {
+      if (begin && clock->now() < *begin + std::chrono::seconds(lasts)) event(info);
+    };
+    const bool is_over = lasts == 100;
+    EXPECT_EQ(run({"--silent"}), is_over ? 0 : 6) << output;
+    EXPECT_EQ(std::ranges::any_of(machine->traffic.log(), simulator::scsi(0x3B)), is_over);
+  }
+}
+
+/// Only a drive that has all of the image may be changing over when it isn't ready.
+TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
+  constexpr std::size_t pieces = 3;
+  put_image_for(ways[0], pieces * 32768);
+  constexpr SenseData was_reset{0x06, 0x29, 0x00, {}};
+  for (const SenseData& reason : {was_reset, simulator::becoming_ready})
+    for (std::size_t piece = 0; piece < pieces; ++piece)
+      for (const std::size_t times : {1, 10, 11}) {
+        const Machine machine{ways[0].host()};
+        machine->traffic.answer(
+            [=, sent = std::size_t{0}](const Passage& passage) mutable {
+              return simulator::scsi(0x3B)(passage) && sent++ >= piece && sent <= piece + times;
+            },
+            simulator::Answer::refusal(reason));
+        const bool is_repeated = reason == was_reset || piece + 1 < pieces, is_taken = is_repeated && times < 11;
+        SCOPED_TRACE(testing::Message() << int{reason.key} << ", piece " << piece << ", " << times << " times");
+        EXPECT_EQ(run({"--silent"}), is_taken ? 0 : 6) << output;
+        EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), simulator::scsi(0x3B)),
+                  is_taken ? pieces + times : piece + (is_repeated ? 11 : 1));
+        EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_repeated) << output;
+      }
+}
+
+/// The drive's state stands behind 184 bytes. It fails right after it was found.
+TEST_F(MegaraidPackage, FlashesNoFailedDriveForAnAnswerThatIsCutShort) {
+  put_image_for(ways[0]);
+  for (std::size_t cut = 0; cut < 6; ++cut) {
+    const Machine machine{ways[0].host()};
+    machine->device<MegaraidController>("megaraid-controller").tells = [is_found = false](auto& info) mutable {
+      if (std::exchange(is_found, true)) info.state = 0x11;  // failed
+    };
+    machine->traffic.disturb(
+        Fault::cut_short,
+        [=, sent = std::size_t{0}](const Passage& passage) mutable {
+          return simulator::megaraid(MegaraidCommand::drive_info)(passage) && sent++ == cut;
+        },
+        1, 184);
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_EQ(running(machine, ways[0]), "MR01");
+  }
+}
+
 /// Whichever question fails once, nobody notices it.
 TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
   constexpr std::uint16_t online = 0x18;
@@ -226,16 +450,18 @@ TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
 
 /// It changes over without a word.
 TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
-  for (const Way& way : {ways[0], ways[2]}) {
-    put_image_for(way, 32768);
-    const Machine machine{way.host() + " away=60"};
-    machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
-    EXPECT_EQ(run({"--silent"}), 0) << way << output;
-    EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
-    EXPECT_EQ(
-        std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }), 1)
-        << way;
-  }
+  for (const Way& way : {ways[0], ways[2]})
+    for (const char* while_away : {"refused", "no-such-device"}) {
+      put_image_for(way, 32768);
+      const Machine machine{way.host() + " away=60 while-away=" + while_away};
+      machine->traffic.disturb(Fault::unheard, simulator::scsi(0x3B));
+      EXPECT_EQ(run({"--silent"}), 0) << way << output;
+      EXPECT_EQ(output.find("PD FW"), std::string::npos) << output;
+      EXPECT_EQ(
+          std::ranges::count_if(machine->traffic.log(), [](const Passage& passage) { return passage.sent == 32768; }),
+          1)
+          << way;
+    }
 }
 
 /// The run says who doesn't answer, and which flash it doesn't know the end of.

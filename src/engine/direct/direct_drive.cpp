@@ -33,10 +33,14 @@ bool DunmarDrive::is_in_array() const {
   return std::ranges::count(single, state) == 0;
 }
 
+bool DunmarDrive::has_failed() const {
+  return state == names::ATTR_VALUE_STATE_FAILED || state == names::ATTR_VALUE_STATE_UNCONFIGURED_BAD;
+}
+
 std::string DunmarDrive::fault() const {
   // The flash of an NVMe drive would bring it online, and it can be offline for a reason.
   const bool is_nvme = interface_type == names::ATTR_VALUE_INTERFACE_NVME;
-  if (state == names::ATTR_VALUE_STATE_FAILED || (is_nvme && state == names::ATTR_VALUE_STATE_OFFLINE)) return state;
+  if (has_failed() || (is_nvme && state == names::ATTR_VALUE_STATE_OFFLINE)) return state;
   return is_in_array() && !controller.has_healthy_arrays ? "part of an array while not all of them are optimal" : "";
 }
 

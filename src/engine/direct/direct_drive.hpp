@@ -84,6 +84,8 @@ struct DunmarDrive : DirectDrive {
   std::string_view interface() const override { return interface_type; }
   /// A drive of an array isn't flashed while any array of its controller lacks one.
   std::string fault() const override;
+  /// As its controller sees it.
+  bool has_failed() const;
   bool is_in_array() const;
   const char* update_type() const override { return "immediate"; }
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -50,6 +51,8 @@ struct RunContext {
   PausedControllers paused_controllers = {};
   LostControllers lost_controllers = {};
   SilentDrives silent_drives = {};
+  /// Those that aren't ready since their flash, by the MegaRAID controller whose arrays wait for them.
+  std::map<std::string, SilentDrives> starting_drives = {};
   std::atomic<bool> has_waited_in_vain = false;  ///< for a drive that held up the next one (wait_for_drives.hpp)
   std::optional<LastWords> last_words;           ///< until the first flash
   std::optional<StopSignals> stop_signals;       ///< from then on to the end of the run

@@ -3,13 +3,18 @@
 namespace KestroComponent {
 
 OutcomeOr<MayBeFlashed> wait_for_silent_drives(RunContext& run, const std::string& next) {
-  const auto silent = wait_for_drives(run, [&] { return run.silent_drives.find(); });
-  if (!silent) return MayBeFlashed();
-  const std::string why = *silent + " hasn't answered since its flash";
+  return wait_for_drives(run, run.silent_drives, " hasn't answered since its flash", next);
+}
+
+OutcomeOr<MayBeFlashed> wait_for_drives(RunContext& run, SilentDrives& drives, const char* state,
+                                        const std::string& next) {
+  const auto busy = wait_for_drives(run, [&] { return drives.find(); });
+  if (!busy) return MayBeFlashed();
+  const std::string why = *busy + state;
   const bool ignored = run.options.hasOpt("force-ignore-bad-dev-status");
   run.logger.printf(ComponentLogger::summary | ComponentLogger::engineering, "%s: %s%s\n", next.c_str(), why.c_str(),
                     ignored ? ", ignoring..." : "");
-  run.silent_drives.give_up();
+  drives.give_up();
   if (ignored) return MayBeFlashed();
   return Outcome(outcomes::FlashNotAllowed, why + ". Find out why before you run this package again");
 }

@@ -23,5 +23,8 @@ auto wait_for_drives(RunContext& run, Find&& find_busy) {
 
 /// Whether a drive may get firmware though another one is silent since its flash, wherever that one is.
 OutcomeOr<MayBeFlashed> wait_for_silent_drives(RunContext& run, const std::string& next);
+/// The same for other drives that hold up this one, with what there is to say of them.
+OutcomeOr<MayBeFlashed> wait_for_drives(RunContext& run, SilentDrives& drives, const char* state,
+                                        const std::string& next);
 
 }  // namespace KestroComponent

@@ -5,6 +5,7 @@
 
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
+#include "engine/flash/wait_for_drives.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -31,12 +32,20 @@ template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
   static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
+  /// Nobody knows which drives behind a controller share an array.
+  static OutcomeOr<MayBeFlashed> wait_for_array(RunContext& run, const DunmarDrive& next) {
+    const std::string controller = next.getXmlCtrlID();
+    if (run.lost_controllers.contains(controller)) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
+    if (!next.is_in_array()) return MayBeFlashed();
+    return wait_for_drives(run, run.starting_drives[controller], " isn't ready since its flash", next.title());
+  }
 };
 
 template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
+  static OutcomeOr<MayBeFlashed> wait_for_array(RunContext&, const PelloxDrive&) { return MayBeFlashed(); }
 };
 
 /// Puts the chosen drives that may be flashed into drivesToFlash.
@@ -104,7 +113,9 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
     run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
     return failed;
   }
-  OutcomeOr<MayBeFlashed> refusal = MayBeFlashed();
+  OutcomeOr<MayBeFlashed> refusal = wait_for_silent_drives(run, drive.title());
+  if (!refusal) refusal = Traits<Drive>::wait_for_array(run, drive);
+  if (refusal) return *refusal;
   const auto may_be_flashed = [&, chosen = drive, is_first = true](const Drive& now) mutable {
     refusal = check_status(run, now);
     if (!refusal) refusal = is_first ? judge_again(run, chosen, now) : check_identity(chosen, now);

@@ -88,7 +88,7 @@ void inventoryDunmarDrives(InstallerState& state) {
   logger.printf(ComponentLogger::engineering, "%s", megaraid::printDunmarTree(state.dunmar.discoveredDrives).c_str());
   state.dunmar.flash = [controllers, run = state.run](DunmarDrive& drive, const std::string& image,
                                                       const auto& may_be_flashed) {
-    return megaraid::runDunmarFlash(*controllers, drive, image, run->logger, may_be_flashed);
+    return megaraid::runDunmarFlash(*run, *controllers, drive, image, may_be_flashed);
   };
 }
 

@@ -87,7 +87,10 @@ Status send(const Controller& controller, Megaraid_DirectPart command, Direction
         reinterpret_cast<std::uint8_t*>(&command)[offsetof(Megaraid_DirectPart, word) + byte] = 1;
   const Status status = exchange(controller, frame, command, {data});
   if (direction == Direction::from_device) keep(frame.dataLength, data);
-  return status;
+  // Without its state, a drive would pass for a good one.
+  constexpr std::size_t least = offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
+  const bool lacks_state = command == MegaraidCommand::drive_info && frame.dataLength < least;
+  return status == done && lacks_state ? unfinished : status;
 }
 
 Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,

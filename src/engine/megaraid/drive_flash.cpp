@@ -53,46 +53,74 @@ const Way for_activation{"SCSI Write Buffer mode 0x0E",
                          1 << 24};
 const Way by_ata{"ATA passthrough mode 0x03", download_microcode, block_size << 16, block_size};
 
+/// What a drive says to TEST UNIT READY.
+enum class Readiness { ready, starting, silent, something_else };
+
+/// It may have news to tell first. Not all controllers pass the question on.
+Readiness ask_readiness(const Controller& controller, std::uint16_t drive) {
+  constexpr int most_news = 8;
+  for (int news = 0;; ++news) {
+    ScsiCommand question{.drive = drive, .cdb = std::vector<std::uint8_t>(6), .timeout = 30};
+    const Status status = send(controller, question);
+    if (status == done) return Readiness::ready;
+    const SenseData sense = SenseData::parse(question.sense);
+    if (sense.key == SenseData::unit_attention && news < most_news) continue;
+    if (sense.key == SenseData::not_ready && sense.asc == 0x04 && sense.ascq == 0x01) return Readiness::starting;
+    return status < unfinished || question.status != 0 ? Readiness::something_else : Readiness::silent;
+  }
+}
+
 class Flash {
  public:
   using Judge = std::function<bool(const DunmarDrive&)>;
 
-  Flash(const Controller& controller, const DunmarDrive& drive, std::string_view image, ComponentLogger& logger,
-        const Judge& may_be_flashed)
-      : controller_(controller),
+  Flash(KestroComponent::RunContext& run, const Controller& controller, const DunmarDrive& drive,
+        std::string_view image, const Judge& may_be_flashed)
+      : run_(run),
+        controller_(controller),
         drive_(drive),
         image_(bytes_in(image)),
-        logger_(logger),
+        logger_(run.logger),
         may_be_flashed_(may_be_flashed) {}
 
   /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
   Status FlashPDFirmware(const Way& way, bool is_last);
-  /// Whether the drive may have taken all of an image, though it didn't say so.
-  bool may_hold_image() const { return may_hold_image_; }
+  /// Waits for the drive to be back and well, also for the sake of those that come after it. `now` gets what it is like
+  /// then. `taken`: it took the image.
+  hal::Flashed look_afterwards(DunmarDrive& now, bool taken) const;
 
  private:
   bool fits(const Way& way) const;
   Status wait_until_allowed(Megaraid_DriveInfo& info) const;
+  /// Says why the drive may not be flashed now. Nothing when it may.
+  const char* find_problem();
   Status PrepareForPDFirmwareDownload() const;
   /// Whether the controller comes to wait for the firmware, or not to wait for it any more.
-  bool comes_to_wait(bool waiting, int questions, seconds pause) const;
+  bool comes_to_wait(bool waiting, int questions) const;
   Status download_when_prepared(const Way& way);
   /// A drive that changes over may not answer its last command. Then only its new version shows that it took all.
   bool runs_new_firmware() const;
   Status DoPDFirmwareDownload(const Way& way);
+  Status send_piece(const Way& way, std::size_t offset);
   Status DoPDFirmwareDownloadNVMe();
   Status activate() const;
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;
   Status send_logged(const char* name, ScsiCommand& command) const;
+  /// Or tells nothing to the contrary.
+  bool comes_to_be_ready() const;
 
+  KestroComponent::RunContext& run_;
   const Controller& controller_;
-  const DunmarDrive& drive_;
+  const DunmarDrive drive_;
   const std::span<const std::uint8_t> image_;
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
-  bool may_hold_image_ = false;
+  DunmarDrive before_ = drive_;  ///< as it was right before its flash
+  bool was_ready_ = false;       ///< and said so. Only drives of arrays are asked
+  bool has_begun_ = false;       ///< it took at least a piece of an image
+  bool may_hold_image_ = false;  ///< all of it, though it may not have said so
 };
 
 bool Flash::fits(const Way& way) const {
@@ -129,13 +157,11 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   if (!is_nvme && type != Megaraid_DriveInfo::sas && type != Megaraid_DriveInfo::sata)
     return refuse("Device type should be either SAS or SATA or NVMe");
   if (!fits(is_nvme ? for_activation : way)) return refuse("The commands for this drive can't carry the image");
-  const auto look = [&]() -> const char* {
-    DunmarDrive now = drive_;
-    if (read_again(controller_, now, logger_) != done) return "The drive doesn't answer any more";
-    return may_be_flashed_(now) ? nullptr : "The drive may not be flashed any more";
-  };
-  const char* const problem = ask_until(once_more, look, [](const char* found) { return !found; });
+  const char* const problem = ask_until(
+      once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
   if (problem) return refuse(problem);
+  if (!is_nvme && before_.is_in_array() && !was_ready_)
+    was_ready_ = ask_readiness(controller_, drive_.device_id) == Readiness::ready;
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
@@ -143,6 +169,11 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
     logger_.printf(is_last ? engineering | terminal : engineering,
                    "PD FW download could not be started. Error code: %u\n", status);
   return status;
+}
+
+const char* Flash::find_problem() {
+  if (read_again(controller_, before_, logger_) != done) return "The drive doesn't answer any more";
+  return may_be_flashed_(before_) ? nullptr : "The drive may not be flashed any more";
 }
 
 Status Flash::PrepareForPDFirmwareDownload() const {
@@ -163,32 +194,34 @@ Status Flash::PrepareForPDFirmwareDownload() const {
   return status;
 }
 
-bool Flash::comes_to_wait(bool waiting, int questions, seconds pause) const {
-  for (; questions > 0; --questions) {
+bool Flash::comes_to_wait(bool waiting, int questions) const {
+  const auto is_so = [&] {
     Megaraid_ControllerInfo info;
-    const Status status = ask(controller_, MegaraidCommand::controller_info, info);
-    if (status == done && (info.activities & 1) == waiting) return true;
-    sleep(pause);
-  }
-  return false;
+    return ask(controller_, MegaraidCommand::controller_info, info) == done && (info.activities & 1) == waiting;
+  };
+  return ask_until(to_be_back, is_so, [&](bool told) { return told || --questions == 0; });
 }
 
 Status Flash::download_when_prepared(const Way& way) {
+  const auto start = host::machine().steady_now();
   Status status = PrepareForPDFirmwareDownload();
   for (int attempts = 1; status != done; ++attempts) {
     logger_.printf(engineering, "Prepare failed rval 0x%X\n", status);
-    if (attempts == 100) return status;
     sleep(seconds(5));
-    status = PrepareForPDFirmwareDownload();
+    if (attempts == 100 || host::machine().steady_now() - start >= seconds(500)) return status;
+    // Its array may wait for another drive, which is no reason to give up.
+    const char* const problem = find_problem();
+    if (problem) logger_.printf(engineering, "%s\n", problem);
+    status = problem ? refused : PrepareForPDFirmwareDownload();
   }
   logger_.printf(engineering, "PrepareForPDFirmwareDownload return success\n");
-  if (!comes_to_wait(true, 10, seconds(0))) {
+  if (!comes_to_wait(true, 10)) {
     logger_.printf(engineering, "FW download bit not set. So PD FW download cant start!!!...\n");
     return refused;
   }
   logger_.printf(engineering, "FW download will start now. This might take a while to complete. Please wait...\n");
   status = DoPDFirmwareDownload(way);
-  comes_to_wait(false, 60, seconds(1));
+  comes_to_wait(false, 60);
   return status != done && may_hold_image_ && runs_new_firmware() ? done : status;
 }
 
@@ -196,28 +229,46 @@ bool Flash::runs_new_firmware() const {
   if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
-    if (read_again(controller_, now, logger_) != done) return std::nullopt;
-    return now.fault().empty() && now.firmware == drive_.component_firmware;
+    // Meanwhile its controller may call it failed.
+    if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
+    return now.firmware == drive_.component_firmware;
   };
   return hal::FlashDevice::changes_over(runs_it) == true;
 }
 
 Status Flash::DoPDFirmwareDownload(const Way& way) {
   for (std::size_t offset = 0; offset < image_.size(); offset += piece_size) {
-    const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
+    if (const Status status = send_piece(way, offset)) {
+      logger_.printf(engineering, "PD FW download failed: 0x%X\n", status);
+      return status;
+    }
+  }
+  return done;
+}
+
+Status Flash::send_piece(const Way& way, std::size_t offset) {
+  const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
+  const bool is_last = offset + piece.size() == image_.size();
+  SenseData sense;
+  const auto send = [&] {
     ScsiCommand command{.drive = drive_.device_id,
                         .cdb = way.block(offset, piece.size()),
                         .direction = Direction::to_device,
                         .data = host::outgoing(piece)};
     const Status status = send_logged(way.name, command);
-    const bool is_last = offset + piece.size() == image_.size(),
-               refused = status != done && SenseData::parse(command.sense).is_refusal();
-    may_hold_image_ = may_hold_image_ || (is_last && !refused);
-    if (status == done) continue;
-    logger_.printf(engineering, "PD FW download failed: 0x%X\n", status);
+    sense = status == done ? SenseData() : SenseData::parse(command.sense);
     return status;
-  }
-  return done;
+  };
+  // One that has the whole image and isn't ready may be changing over.
+  const auto is_put_off = [&] {
+    return sense.key == SenseData::unit_attention || (sense.key == SenseData::not_ready && !is_last);
+  };
+  constexpr int most_repeats = 10;
+  const Status status = ask_until(
+      to_be_back, send, [&, repeats = 0](Status) mutable { return !is_put_off() || repeats++ == most_repeats; });
+  may_hold_image_ = may_hold_image_ || (is_last && !sense.is_refusal() && !is_put_off());
+  has_begun_ = has_begun_ || status == done || may_hold_image_;
+  return status;
 }
 
 Status Flash::DoPDFirmwareDownloadNVMe() {
@@ -292,10 +343,48 @@ Status Flash::send_logged(const char* name, ScsiCommand& command) const {
   return status;
 }
 
+bool Flash::comes_to_be_ready() const {
+  const auto ask = [&] { return ask_readiness(controller_, drive_.device_id); };
+  const auto has_come = [](Readiness told) { return told != Readiness::starting && told != Readiness::silent; };
+  return ask_until(to_be_back, ask, has_come) != Readiness::starting;
+}
+
+hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
+  const auto read = [&] { return read_again(controller_, now, logger_); };
+  const auto is_well = [&, was_well = before_.fault().empty()](Status told) {
+    return told == done && (!was_well || now.fault().empty());
+  };
+  const bool answers = ask_until(has_begun_ ? to_be_back : once_more, read, is_well) == done,
+             has_failed = answers && now.has_failed() && !before_.has_failed();
+  if (answers && !has_failed) {
+    if (!has_begun_ || !was_ready_ || comes_to_be_ready()) return {taken, "", !taken && may_hold_image_};
+    run_.starting_drives[now.getXmlCtrlID()].add(now.title(), [controller = controller_, drive = now.device_id] {
+      const host::Asking asked(in_words(controller));
+      return ask_readiness(controller, drive) != Readiness::starting;
+    });
+    return {false, "It isn't ready since", may_hold_image_ && now.firmware != now.component_firmware};
+  }
+  Megaraid_ControllerInfo info;
+  const bool is_controller_silent = !answers && ask(controller_, MegaraidCommand::controller_info, info) != done;
+  if (!has_begun_) {
+    if (is_controller_silent) run_.lost_controllers.set(now.getXmlCtrlID(), true);
+    return false;
+  }
+  run_.silent_drives.add(now.title(), [controller = controller_, drive = now, &logger = logger_]() mutable {
+    const host::Asking asked(in_words(controller));
+    return read_again(controller, drive, logger) == done && !drive.has_failed();
+  });
+  if (taken && is_controller_silent) return {true, "It hasn't answered since, so the new firmware isn't confirmed"};
+  const std::string state = hal::Health{false, now.state}.word();
+  return {false, answers ? "Its controller calls it " + state + " now" : "It hasn't answered since", may_hold_image_};
+}
+
 }  // namespace
 
-hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                            ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
+hal::Flashed runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
+                            DunmarDrive& drive, const std::string& image,
+                            const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
+  ComponentLogger& logger = run.logger;
   const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
   if (controller == controllers.end()) {
     logger.printf(engineering, "Invalid controller\n");
@@ -308,21 +397,11 @@ hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDr
   }
   const host::Asking asked(in_words(*controller));
   logger.printf(engineering, "\nFlashing the drive %s in progress...\n", drive.getid().c_str());
-  Flash flash(*controller, drive, *bytes, logger, may_be_flashed);
+  Flash flash(run, *controller, drive, *bytes, may_be_flashed);
   const bool is_sata = drive.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
   Status status = flash.FlashPDFirmware(at_once, !is_sata);
   if (status != done && is_sata) status = flash.FlashPDFirmware(by_ata, true);
-  if (status != done) {
-    read_identity(*controller, drive);
-    return {false, "", flash.may_hold_image()};
-  }
-  // The next drive of its array waits for it to be well, too.
-  const auto is_well = [&, was_well = drive.fault().empty()](Status told) {
-    return told == done && (!was_well || drive.fault().empty());
-  };
-  const bool answers = ask_until(
-                           to_be_back, [&] { return read_again(*controller, drive, logger); }, is_well) == done;
-  return {true, answers ? "" : "It hasn't answered since, so the new firmware isn't confirmed"};
+  return flash.look_afterwards(drive, status == done);
 }
 
 }  // namespace megaraid

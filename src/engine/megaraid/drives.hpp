@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/direct/direct_drive.hpp"
+#include "engine/flash/run_context.hpp"
 #include "engine/hal/device_commands.hpp"
 #include "engine/megaraid/controller.hpp"
 #include "engine/runtime/component_logger.hpp"
@@ -31,10 +32,11 @@ Status read_identity(const Controller& controller, DunmarDrive& drive);
 /// All that can have changed since the drive was found, with what its controller tells of its arrays.
 Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger);
 
-/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it, and what a person
-/// should know besides. Right before the first byte of each attempt `may_be_flashed` is asked about the drive as it is
-/// now.
-hal::Flashed runDunmarFlash(const std::vector<Controller>& controllers, DunmarDrive& drive, const std::string& image,
-                            ComponentLogger& logger, const std::function<bool(const DunmarDrive&)>& may_be_flashed);
+/// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it and is well, and what
+/// a person should know besides. As long as the controller isn't prepared for the image, `may_be_flashed` is asked
+/// about the drive as it is now. The run learns of a drive that isn't back, and of a controller that doesn't answer.
+hal::Flashed runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
+                            DunmarDrive& drive, const std::string& image,
+                            const std::function<bool(const DunmarDrive&)>& may_be_flashed);
 
 }  // namespace megaraid

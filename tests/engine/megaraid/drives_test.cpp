@@ -30,13 +30,15 @@ class Drives : public testing::Test {
     const auto may_be_flashed = [&, chosen = drive.serial_number](const DunmarDrive& now) {
       return now.serial_number == chosen;
     };
-    return runDunmarFlash(controllers, drive, folder / "image", logger, may_be_flashed);
+    return runDunmarFlash(run, controllers, drive, folder / "image", may_be_flashed);
   }
   std::string log() { return logger.verboseLog().readBuffer(); }
 
   const TemporaryFolder folder;
   std::ostringstream terminal;
-  ComponentLogger logger{terminal, terminal};
+  KestroComponent::RunContext run{.logger = ComponentLogger(terminal, terminal),
+                                  .start = CommonTime(std::chrono::system_clock::time_point())};
+  ComponentLogger& logger = run.logger;
   std::vector<Controller> controllers;
 };
 
