@@ -89,7 +89,8 @@ Status send(const Controller& controller, Megaraid_DirectPart command, Direction
   if (direction == Direction::from_device) keep(frame.dataLength, data);
   // Without its state, a drive would pass for a good one.
   constexpr std::size_t least = offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
-  const bool lacks_state = command == MegaraidCommand::drive_info && frame.dataLength < least;
+  const bool lacks_state =
+      command.opcode == static_cast<std::uint32_t>(MegaraidCommand::drive_info) && frame.dataLength < least;
   return status == done && lacks_state ? unfinished : status;
 }
 

@@ -364,8 +364,12 @@ hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
     });
     return {false, "It isn't ready since", may_hold_image_ && now.firmware != now.component_firmware};
   }
-  Megaraid_ControllerInfo info;
-  const bool is_controller_silent = !answers && ask(controller_, MegaraidCommand::controller_info, info) != done;
+  const auto ask_controller = [&] {
+    Megaraid_ControllerInfo info;
+    return ask(controller_, MegaraidCommand::controller_info, info);
+  };
+  const bool is_controller_silent =
+      !answers && ask_until(has_begun_ ? once_more : to_be_back, ask_controller, is_done) != done;
   if (!has_begun_) {
     if (is_controller_silent) run_.lost_controllers.set(now.getXmlCtrlID(), true);
     return false;
