@@ -75,6 +75,16 @@ Status exchange(const Controller& controller, NvmeCommand& command) {
   return status;
 }
 
+/// An answer that ends before is none: a drive would pass for a good one, and a logical drive be missed.
+std::size_t least_reply(MegaraidCommand question, host::ConstBytes reply) {
+  if (question == MegaraidCommand::drive_info)
+    return offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
+  if (question != MegaraidCommand::logical_drive_list) return 0;
+  using List = Megaraid_LogicalDriveList;
+  const std::size_t count = record_at<le32>(reply), most = std::size(List{}.entries);
+  return offsetof(List, entries) + std::min(count, most) * sizeof(List::Entry);
+}
+
 }  // namespace
 
 Status send(const Controller& controller, Megaraid_DirectPart command, Direction direction, host::Bytes data) {
@@ -87,11 +97,8 @@ Status send(const Controller& controller, Megaraid_DirectPart command, Direction
         reinterpret_cast<std::uint8_t*>(&command)[offsetof(Megaraid_DirectPart, word) + byte] = 1;
   const Status status = exchange(controller, frame, command, {data});
   if (direction == Direction::from_device) keep(frame.dataLength, data);
-  // Without its state, a drive would pass for a good one.
-  constexpr std::size_t least = offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
-  const bool lacks_state =
-      command.opcode == static_cast<std::uint32_t>(MegaraidCommand::drive_info) && frame.dataLength < least;
-  return status == done && lacks_state ? unfinished : status;
+  const bool is_whole = frame.dataLength >= least_reply(static_cast<MegaraidCommand>(command.opcode.value()), data);
+  return status == done && !is_whole ? unfinished : status;
 }
 
 Status send(const Controller& controller, MegaraidCommand command, std::uint32_t word, Direction direction,

@@ -92,6 +92,8 @@ TEST_F(Drives, KnowTheHealthOfTheirController) {
     EXPECT_EQ(find().at(0).controller.health, health);
     machine->traffic.disturb(Fault::failed, simulator::megaraid(MegaraidCommand::logical_drive_info), 2);
     EXPECT_EQ(find().at(0).controller.health, names::ATTR_VALUE_STATUS_UNKNOWN);
+    machine->traffic.disturb(Fault::cut_short, simulator::megaraid(MegaraidCommand::logical_drive_list), 2, 12);
+    EXPECT_EQ(find().at(0).controller.health, names::ATTR_VALUE_STATUS_UNKNOWN);
   }
 }
 
