@@ -42,8 +42,7 @@ TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
     EXPECT_EQ(version(machine, "sas-drive-2"), "old") << output;
     EXPECT_EQ(version(machine, "sas-drive-4"), "SA02") << output;
-    EXPECT_NE(output.find("1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) of the same array isn't ready since its flash"),
-              output.npos)
+    EXPECT_NE(output.find("1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) isn't ready since its flash"), output.npos)
         << output;
   }
 }

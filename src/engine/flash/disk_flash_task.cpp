@@ -64,19 +64,21 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
     return Outcome(UnexpectedError) << "no Write Buffer modes available for "
                                     << (SystemInterface::isOnline() ? "online " : "offline ")
                                     << flash_type(is_immediate(*disk)) << " flash\n";
-  const auto flash = [&] {
-    const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
-    return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
-  };
-  using enum hal::DeviceCommands::Readiness;
+  const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
   // One that wasn't ready before needn't come to be.
-  if (!is_immediate(*disk) || array_mates(*disk).empty() || readiness(*disk) != ready) return flash();
-  Outcome outcome = flash();
-  const auto is_back = [&] { return silent_.contains(disk) || readiness(*disk) != becoming_ready; };
-  if (ask_until(to_be_back, is_back)) return outcome;
-  at_work_.emplace(disk, Worker::drive);
-  if (outcome->counts_as == ComponentLogger::flash_failed) return outcome;
+  const bool holds_up_others =
+      is_immediate(*disk) && !array_mates(*disk).empty() && readiness(*disk) == hal::DeviceCommands::Readiness::ready;
+  Outcome outcome = by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
+  if (!holds_up_others || comes_to_be_ready(*disk) || outcome->counts_as == ComponentLogger::flash_failed)
+    return outcome;
   return Outcome(FlashFailed) << name_of(*disk) << " took the firmware, and isn't ready since";
+}
+
+bool DiskFlashTask::comes_to_be_ready(const Disk& disk) {
+  const auto is_back = [&disk] { return readiness(disk) != hal::DeviceCommands::Readiness::becoming_ready; };
+  if (silent_.contains(&disk) || ask_until(to_be_back, is_back)) return true;
+  starting_.add(disk.title(), is_back);
+  return false;
 }
 
 hal::DeviceCommands::Readiness DiskFlashTask::readiness(const Disk& disk) {
@@ -88,6 +90,8 @@ hal::DeviceCommands::Readiness DiskFlashTask::readiness(const Disk& disk) {
 
 OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceBase& device) {
   if (auto refusal = wait_for_silent_drives(context(), device.title())) return refusal;
+  if (auto refusal = wait_for_drives(context(), starting_, " isn't ready since its flash", device.title()))
+    return refusal;
   const auto* const disk = dynamic_cast<const Disk*>(&device);
   if (!disk || disk->isType(hal::TypeNonKestroDrive)) return MayBeFlashed();
   std::vector<const Disk*> drives = {disk};
@@ -111,35 +115,27 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceB
   if (!busy) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
-  const auto left = at_work_.find(busy);
-  const bool is_starting = left != at_work_.end() && left->second == Worker::drive;
-  const std::string why =
-      is_starting ? who + " isn't ready since its flash" : "Its controller is still flashing " + who;
+  const std::string why = "Its controller is still flashing " + who;
   logger().printf(logs, "%s: %s%s\n", disk->title().c_str(), why.c_str(), ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
-  return Outcome(FlashNotAllowed, why + (is_starting ? ". Find out why before you run this package again"
-                                                     : ". Don't reboot the host yet"));
+  return Outcome(FlashNotAllowed, why + ". Don't reboot the host yet");
 }
 
 std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
-  const auto left = at_work_.find(&disk);
-  if (left != at_work_.end() && left->second == Worker::drive) {
-    if (readiness(disk) == hal::DeviceCommands::Readiness::becoming_ready) return true;
-  } else {
-    const auto answer = HeldPackage(disk).ask();
-    if (answer && answer->is(DDFF_RUNNING)) at_work_.emplace(&disk, Worker::controller);
-    if (at_work_.contains(&disk) && !(answer && answer->is_over())) return true;
-    if (!answer) return std::nullopt;
-    if (is_next && answer->is(DDFF_ERROR))
-      logger().printf(logs | ComponentLogger::terminal,
-                      "The last firmware that its controller had for this drive couldn't be installed\n");
-  }
+  const auto answer = HeldPackage(disk).ask();
+  if (answer && answer->is(DDFF_RUNNING)) at_work_.insert(&disk);
+  if (at_work_.contains(&disk) && !(answer && answer->is_over())) return true;
+  if (!answer) return std::nullopt;
+  if (is_next && answer->is(DDFF_ERROR))
+    logger().printf(logs | ComponentLogger::terminal,
+                    "The last firmware that its controller had for this drive couldn't be installed\n");
   at_work_.erase(&disk);
   return false;
 }
 
 bool DiskFlashTask::take_back(const Disk& disk, bool is_ours) {
-  return !is_controller_lost(disk) && !at_work_.contains(&disk) && HeldPackage(disk).take_back(is_ours);
+  return !is_controller_lost(disk) && !silent_.contains(&disk) && !at_work_.contains(&disk) &&
+         HeldPackage(disk).take_back(is_ours);
 }
 
 Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
@@ -262,7 +258,6 @@ std::optional<Outcome> DiskFlashTask::find_silence(const hal::FlashDeviceBase& d
 }
 
 Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind, bool any) {
-  at_work_.emplace(&disk, Worker::drive);
   silent_.insert(&disk);
   if (any) context().silent_drives.add(disk.title(), question_for(disk));
   Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it hasn't answered since";
@@ -365,7 +360,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
     return ImmediateFlashSuccess;
   }
   const auto left_at_work = [&](const char* how) {
-    at_work_.emplace(&disk, Worker::controller);
+    at_work_.insert(&disk);
     return Outcome(DDFFFlashFailed) << name_of(disk) << how << "Don't reboot the host yet";
   };
   if (is_running) return left_at_work(" is still being flashed by its controller. ");
@@ -420,7 +415,8 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
 
 /// The controller may hold the package all the same, and would install what is said to have failed.
 Outcome DiskFlashTask::without_package(const Disk& disk, Outcome failure) {
-  if (!at_work_.contains(&disk) && !take_back(disk, true)) failure.remark(new_firmware_may_wait);
+  const bool is_told = silent_.contains(&disk) || at_work_.contains(&disk);
+  if (!is_told && !take_back(disk, true)) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

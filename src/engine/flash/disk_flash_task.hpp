@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -33,11 +32,11 @@ class DiskFlashTask : public FlashTask {
   std::optional<Outcome> find_silence(const hal::FlashDeviceBase& device,
                                       std::chrono::steady_clock::duration patience) override;
 
-  /// A drive may have died of its new firmware. Another one of the array may still be starting with it, or their
+  /// A drive may have died of its new firmware. One of the same array may still be starting with it, or their
   /// controller be installing what an earlier run gave it.
   OutcomeOr<MayBeFlashed> wait_for_its_turn(const hal::FlashDeviceBase& device) override;
-  /// Whether somebody is, on this drive. Nothing when nobody answers; who was at work once stays so until the end is
-  /// told. When the drive is the next to be flashed, it is also said that an earlier flash failed.
+  /// Whether the controller is, on this drive. Nothing when it doesn't answer; once at work, it stays so until it tells
+  /// the end. When the drive is the next to be flashed, it is also said that an earlier flash failed.
   std::optional<bool> is_at_work(const Disk& disk, bool is_next);
   /// What its controller holds for the drive. False when that may still be installed.
   bool take_back(const Disk& disk, bool is_ours);
@@ -76,6 +75,8 @@ class DiskFlashTask : public FlashTask {
   std::function<bool()> question_for(const Disk& disk) const;
   /// What the drive says to TEST UNIT READY when it has told its news.
   static hal::DeviceCommands::Readiness readiness(const Disk& disk);
+  /// Or doesn't say that it starts. Otherwise the drives of its array have to wait for it.
+  bool comes_to_be_ready(const Disk& disk);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
@@ -86,10 +87,10 @@ class DiskFlashTask : public FlashTask {
   OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk, bool pending) const;
   Outcome without_package(const Disk& disk, Outcome failure);
 
-  enum class Worker { controller, drive };
-  std::map<const Disk*, Worker> at_work_;  ///< who hadn't ended with the firmware when last heard of
-  std::set<const Disk*> settled_;          ///< whose controller was done with them once
-  std::set<const Disk*> queued_;           ///< whose controller installs firmware of this run at the next boot
+  SilentDrives starting_;          ///< those that aren't ready since their flash
+  std::set<const Disk*> at_work_;  ///< whose controller hadn't ended with their firmware when last heard of
+  std::set<const Disk*> settled_;  ///< whose controller was done with them once
+  std::set<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot
 };
 
 }  // namespace KestroComponent
