@@ -54,11 +54,12 @@ TEST_P(Reasons, AreTold) {
 
 /// Otherwise they would pass for up to date. One that isn't well, too, counts once.
 TEST_F(DrivePackage, SaysHowManyOutdatedDrivesTheTaskFileForbids) {
-  const Machine machine{"controller\nsas-drive\nsas-drive state=predicts-failure\nsas-drive firmware=SA02"};
-  for (const char* description : {"Not these", ""}) {
+  const Machine machine{"controller", "sas-drive\nsas-drive state=predicts-failure",
+                        "sas-drive firmware=SA02\nsas-drive firmware=SA03"};
+  for (const char* description : {"Not\n   these ", ""}) {
     forbid("eq", "QN      SAS900", description);
     EXPECT_EQ(run({"--silent"}), 3) << output;
-    const std::string reason = *description ? description : "TASK.xml doesn't allow their update";
+    const std::string reason = *description ? "Not these" : "TASK.xml doesn't allow their update";
     EXPECT_NE(output.find("\n2 device(s) left out: " + reason +
                           "\nUpdate not attempted. All selected devices are either up-to-date"),
               std::string::npos)

@@ -230,7 +230,8 @@ DeviceFilter RestrictionFilter(RunContext& run, Moment moment) {
       return keep;
     }
   };
-  const std::string description(trimmed(run.task.getNode("dependencies/description").getValue()));
+  const std::string text = run.task.getNode("dependencies/description").getValue();
+  const std::string description = Extensions::Container::join(Extensions::String::split(text, " \t\r\n"), " ");
   return {.rule = description.empty() ? "TASK.xml doesn't allow their update" : description, .judge = judge};
 }
 
@@ -353,6 +354,8 @@ OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, Fla
     if (is_left_out(device, filter)) return Outcome(filter.outcome) << filter.rule;
   return MayBeFlashed();
 }
+
+bool keeps(const DeviceFilter& filter, FlashDeviceBase& device) { return ask(filter, device) == keep; }
 
 bool keeps(const DeviceFilter& filter, const DirectDrive& drive) {
   DirectDevice device(drive);

@@ -65,6 +65,7 @@ struct RefusalRule {
   } refuses;
   bool is_final = false;  ///< such a device doesn't count as supported
 
+  bool is_for_the_logs() const { return refuses == quietly || refuses == counted; }
   bool is_told_at_the_end() const { return refuses == counted || refuses == to_be_named; }
 };
 
@@ -97,6 +98,8 @@ struct Identity {
 /// Whether the chosen device may still be flashed, as it tells now. Whoever asks has just had it read afresh, and looks
 /// after its status.
 OutcomeOr<MayBeFlashed> judge_again(RunContext& run, const Identity& chosen, hal::FlashDeviceBase& device);
+
+bool keeps(const DeviceFilter& filter, hal::FlashDeviceBase& device);
 
 // The same for drives that the tree doesn't know.
 bool keeps(const DeviceFilter& filter, const DirectDrive& drive);

@@ -67,7 +67,7 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
   // One that wasn't ready before needn't come to be.
   const bool holds_up_others =
-      is_immediate(*disk) && !array_mates(*disk).empty() && readiness(*disk) == hal::DeviceCommands::Readiness::ready;
+      is_immediate(*disk) && !array_mates(*disk).empty() && disk->readiness() == hal::DeviceCommands::Readiness::ready;
   Outcome outcome = by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
   if (!holds_up_others || comes_to_be_ready(*disk) || outcome->counts_as == ComponentLogger::flash_failed)
     return outcome;
@@ -75,17 +75,10 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
 }
 
 bool DiskFlashTask::comes_to_be_ready(const Disk& disk) {
-  const auto is_back = [&disk] { return readiness(disk) != hal::DeviceCommands::Readiness::becoming_ready; };
+  const auto is_back = [&disk] { return disk.readiness() != hal::DeviceCommands::Readiness::becoming_ready; };
   if (silent_.contains(&disk) || ask_until(to_be_back, is_back)) return true;
   starting_.add(disk.title(), is_back);
   return false;
-}
-
-hal::DeviceCommands::Readiness DiskFlashTask::readiness(const Disk& disk) {
-  using enum hal::DeviceCommands::Readiness;
-  auto told = has_news;
-  for (int news = 0; told == has_news && news <= 8; ++news) told = disk.commands().SCSI_TestUnitReady(disk.getID());
-  return told;
 }
 
 OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceBase& device) {

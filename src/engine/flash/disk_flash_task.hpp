@@ -73,9 +73,7 @@ class DiskFlashTask : public FlashTask {
   Outcome silent_failure(const Disk& disk, const OutcomeKind& kind, bool any = true);
   /// Puts the drive a question, and tells whether it answers. It can be called when the task has ended, too.
   std::function<bool()> question_for(const Disk& disk) const;
-  /// What the drive says to TEST UNIT READY when it has told its news.
-  static hal::DeviceCommands::Readiness readiness(const Disk& disk);
-  /// Or doesn't say that it starts. Otherwise the drives of its array have to wait for it.
+  /// Whether the drive is ready, or doesn't say that it starts. Otherwise the drives of its array have to wait for it.
   bool comes_to_be_ready(const Disk& disk);
   void requery(const Disk& disk) const;
 

@@ -239,6 +239,13 @@ std::optional<bool> Disk::runs(const std::string& version, ProtocolType drive) c
   return field_text(inquiry.sProductRevisionLevel) == expected.substr(0, 4);
 }
 
+DeviceCommands::Readiness Disk::readiness() const {
+  using enum DeviceCommands::Readiness;
+  auto told = has_news;
+  for (int news = 0; told == has_news && news <= 8; ++news) told = commands().SCSI_TestUnitReady(getID());
+  return told;
+}
+
 std::string Disk::toStr(FlashType type) const {
   if (!supportFlashType(type)) return {};
   return FlashDeviceBase::toStr(type) + (useDDFF(type) ? " DDFF" : " Direct");

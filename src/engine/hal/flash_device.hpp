@@ -108,6 +108,9 @@ class Disk : public FlashDeviceBase {
   /// The question for that, put once. Nothing when the drive doesn't answer.
   std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 
+  /// What the drive says to TEST UNIT READY when it has told its news.
+  DeviceCommands::Readiness readiness() const;
+
   using FlashDeviceBase::toStr;
   /// The type with the way that firmware takes: "NDU Direct". Empty when the drive doesn't support it.
   std::string toStr(FlashType type) const;

@@ -1,5 +1,7 @@
 #include "engine/installer/discovery.hpp"
 
+#include <cerrno>
+
 #include "engine/installer/run_files.hpp"
 #include "engine/installer/selection.hpp"
 #include "engine/installer/tool_error.hpp"
@@ -24,7 +26,9 @@ void generateDiscoveryFile(const InstallerState& state, std::string path) {
     return file.generate();
   });
   FileManager::FileHandler file(path, FileManager::FileHandler::Mode::write);
-  if (!file.isOpen()) throw DependencyOrToolException() << "Failed to open discovery file at " << path;
+  if (const int error = errno; !file.isOpen())
+    throw DependencyOrToolException() << "Failed to open discovery file at " << path << ": "
+                                      << FileManager::FileInterface::why_closed(error);
   if (file.write(text.data(), text.size()) != static_cast<std::int64_t>(text.size()))
     throw DependencyOrToolException() << "Failed to write data to " << path;
   if (run.options.hasOpt('d') && !run.options.hasOpt('s'))

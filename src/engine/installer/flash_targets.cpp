@@ -126,24 +126,29 @@ void report_unwell_controllers(const InstallerState& state) {
 /// What a rule is against among the devices that the package fits.
 struct Refusal {
   explicit Refusal(RefusalRule of)
-      : rule(std::move(of)), devices{rule.filter.rule, rule.refuses < RefusalRule::aloud ? logs : everywhere} {}
+      : rule(std::move(of)), devices{rule.filter.rule, rule.is_for_the_logs() ? logs : everywhere} {}
 
   RefusalRule rule;
   LeftOut devices;
 };
 
+/// Whether the package has newer firmware for the device.
+template <class Device>
+bool is_outdated(const RunContext& run, Device& device) {
+  return keeps(RewriteFilter(run), device) && keeps(DowngradeFilter(run), device);
+}
+
 /// A drive of the tree that was refused isn't flashed on another road either.
 template <class Drive>
 void drop_refused(InstallerState& state, DirectDrives<Drive>& drives, std::vector<Refusal>& refusals,
                   const FlashDevices& counted) {
-  const DeviceFilter rewrite = RewriteFilter(*state.run);
   std::set<std::string> seen;
   std::erase_if(drives.candidateDrives, [&](const Drive& drive) {
     for (auto& [rule, devices] : refusals) {
       if (!rule.is_for_all_roads || (keeps(rule.filter, drive) && !has_twin(rule.filter.dropped, drive))) continue;
       if (!seen.insert(drive.address()).second) return true;  // the package names its model more than once
       devices.add(state, drive.getXmlDeviceID(), drive.title());
-      devices.outdated += !has_twin(counted, drive) && keeps(rewrite, drive);
+      devices.outdated += !has_twin(counted, drive) && is_outdated(*state.run, drive);
       state.run->logger.logEvent(ComponentLogger::refused_by_component);
       return true;
     }
@@ -197,7 +202,6 @@ void filterFlashCandidates(InstallerState& state) {
   state.flashCandidates = find_flashable(*run.system.getDeviceTree(), filters);
   state.supportedDevices = support.kept;
 
-  const DeviceFilter rewrite = RewriteFilter(run);
   FlashDevices counted;  // each by the first rule that is against it
   for (auto& [rule, devices] : refusals) {
     FlashDevices& refused = rule.filter.dropped;
@@ -205,7 +209,7 @@ void filterFlashCandidates(InstallerState& state) {
     for (FlashDeviceBase* device : refused) {
       const bool is_for_its_state = rule.refuses == RefusalRule::to_be_named, cannot_tell = is_silent(*device);
       devices.add(state, device->getID(), device->title(), is_for_its_state ? fault_of(*device) : "");
-      if (rule.is_told_at_the_end() && !cannot_tell && rewrite.judge(*device) == DeviceFilter::Verdict::keep)
+      if (rule.is_told_at_the_end() && !cannot_tell && is_outdated(run, *device))
         devices.outdated += counted.insert(device).second;
       if (is_for_its_state && cannot_tell) state.silentDevices.insert(device);
       if (rule.is_final) state.supportedDevices.erase(device);
@@ -225,7 +229,7 @@ void filterFlashCandidates(InstallerState& state) {
 
   report_unsupported(state, support);
   const bool are_restricted = std::ranges::any_of(refusals, [](const Refusal& refusal) {
-    return refusal.rule.refuses < RefusalRule::aloud && !refusal.rule.filter.dropped.empty();
+    return refusal.rule.is_for_the_logs() && !refusal.rule.filter.dropped.empty();
   });
   if (const std::string why = run.task.getNode("dependencies/description").getValue(); are_restricted && !why.empty())
     run.logger.printf(logs, "%s\n", why.c_str());
@@ -254,12 +258,34 @@ bool hides_its_abilities(const FlashDeviceBase& device) {
          device.getInterface()->commands().leaves_questions_open(device.getID());
 }
 
+bool leaves_questions(const FlashDeviceBase& device) {
+  return is_silent(device) || hidesItsVendor(device) || hides_its_abilities(device);
+}
+
+/// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
+bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::duration patience = to_be_back) {
+  using enum hal::DeviceCommands::Readiness;
+  const auto* const drive = dynamic_cast<const Disk*>(&device);
+  if (!drive) return false;
+  const auto readiness = ask_until(
+      patience, [&] { return drive->readiness(); },
+      [silences = 0](auto told) mutable { return told == ready || (told == silent && ++silences == 2); });
+  if (readiness != ready) return false;
+  device.refresh();
+  return impose_flash_method(device) && !leaves_questions(device);
+}
+
 void imposeFlashMethodOnCandidates(InstallerState& state) {
   const bool online = SystemInterface::isOnline();
+  const auto end = host::machine().steady_now() + to_be_back;  // of all waiting here
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
-    if (hides_its_abilities(*device)) return state.silentDevices.insert(device).second;
+    if (hides_its_abilities(*device)) {
+      const auto patience = end - host::machine().steady_now();
+      if (patience.count() > 0 && answers_after_all(*device, patience)) return false;
+      return state.silentDevices.insert(device).second;
+    }
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
     if (online && !forced)
       state.run->logger.printf(
@@ -370,24 +396,6 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
   log_report(run, everywhere,
              {"The following " + std::to_string(lost.size()) + " device(s) lose newer firmware that waits for a reboot",
               lost, "This package's firmware takes its place"});
-}
-
-bool leaves_questions(const FlashDeviceBase& device) {
-  return is_silent(device) || hidesItsVendor(device) || hides_its_abilities(device);
-}
-
-/// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
-bool answers_after_all(FlashDeviceBase& device) {
-  using enum hal::DeviceCommands::Readiness;
-  if (!dynamic_cast<const Disk*>(&device)) return false;
-  const auto readiness = ask_until(
-      to_be_back, [&] { return device.commands().SCSI_TestUnitReady(device.getID()); },
-      [news = 0, silences = 0](auto told) mutable {
-        return told == ready || (told == has_news && ++news == 8) || (told == silent && ++silences == 2);
-      });
-  if (readiness != ready) return false;
-  device.refresh();
-  return impose_flash_method(device) && !leaves_questions(device);
 }
 
 /// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.

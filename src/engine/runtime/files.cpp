@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <utility>
 
@@ -26,6 +27,14 @@ std::string FileInterface::join(std::string_view directory, std::string_view nam
 }
 
 std::string FileInterface::basename(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
+
+std::string FileInterface::why_closed(int error) {
+  switch (error) {
+    case ELOOP: return "it is a link or a pipe, and may lead anywhere";
+    case EMLINK: return "it has a second name, and may be somebody else's file. Remove it";
+    default: return std::strerror(error);
+  }
+}
 
 namespace {
 

@@ -27,6 +27,9 @@ std::string join(std::string_view directory, std::string_view name);
 /// What follows the last "/".
 std::string basename(std::string_view path);
 
+/// Why a FileHandler has no file, by the errno that it left.
+std::string why_closed(int error);
+
 }  // namespace FileInterface
 
 /// An open file. It is closed with the object.

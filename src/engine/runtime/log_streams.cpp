@@ -1,7 +1,6 @@
 #include "engine/runtime/log_streams.hpp"
 
 #include <cerrno>
-#include <cstring>
 #include <filesystem>
 #include <utility>
 
@@ -27,17 +26,10 @@ void FileLogStream::create(const std::string& path) {
   require_open(free, error);
 }
 
-static std::string why_closed(int error) {
-  switch (error) {
-    case ELOOP: return "it is a link or a pipe, and may lead anywhere";
-    case EMLINK: return "it has a second name, and may be somebody else's file. Remove it";
-    default: return std::strerror(error);
-  }
-}
-
 void FileLogStream::require_open(const std::string& path, int error) const {
   if (file_.isOpen()) return;
-  throw FailedOpenException() << "The log <" << path << "> can't be opened: " << why_closed(error);
+  throw FailedOpenException() << "The log <" << path
+                              << "> can't be opened: " << FileManager::FileInterface::why_closed(error);
 }
 
 std::string FileLogStream::getPath() const {
