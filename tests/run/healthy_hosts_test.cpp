@@ -180,6 +180,21 @@ TEST_P(HealthyHost, IsOfferedInTheMenuAndFlashed) {
 
 INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));
 
+/// The host has just booted.
+TEST_F(DrivePackage, OffersDrivesThatStillStart) {
+  for (const char* controller : {"controller mode=hba", "host-bus-adapter"}) {
+    const Machine machine{controller, "sas-drive\nsas-drive"};
+    machine->traffic.disturb(
+        simulator::Fault::not_ready,
+        [&](const Passage& passage) {
+          const bool is_asked = passage.device.starts_with("sas-drive") && !simulator::scsi(0x12)(passage);
+          return is_asked && machine->traffic.clock()->now() < std::chrono::seconds(30);
+        },
+        1000);
+    EXPECT_EQ(discovery().size(), 2) << controller << output;
+  }
+}
+
 /// Its driver holds each question for half a minute, the last one until more than two are over.
 TEST_F(DrivePackage, WaitsForADriveThatIsBackJustInTime) {
   const Machine machine{"host-bus-adapter\nsas-drive away=110 while-away=held"};

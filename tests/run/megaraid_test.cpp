@@ -164,7 +164,8 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
     for (const bool is_forbidden : {true, false}) {
       put_image_for(way);
       forbid(is_forbidden ? "eq" : "ne", model);
-      const Machine machine{way.host(), way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900" : ""};
+      const Machine machine{way.host(),
+                            way.kind() == "sas-drive" ? "host-bus-adapter\nsas-drive model=MR900 firmware=MR01" : ""};
       EXPECT_EQ(run({"--silent"}), is_forbidden ? 3 : 0) << model << output;
       EXPECT_EQ(running(machine, way), is_forbidden ? "MR01" : "MR02") << model << output;
       const char* const count =
@@ -242,6 +243,28 @@ TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
     outputs[passes_it_on] = output;
   }
   EXPECT_EQ(outputs[false], outputs[true]);
+}
+
+/// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset.
+TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
+  const simulator::Bytes image = simulator::firmware_image("sas-drive", "MR02", 100 * 1024);
+  const std::span<const std::uint8_t> last = std::span(image).last(image.size() % 32768);
+  const Machine machine{"megaraid-controller", std::string(drive) + "attentions=1", drive};
+  machine->traffic.disturb(Fault::failed, [&, is_sent = false](const Passage& passage) mutable {
+    if (passage.device == "sas-drive" && passage.sent == last.size() && !std::exchange(is_sent, true))
+      machine->device("sas-drive").answer({.block = passage.block, .sent = last});
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+}
+
+/// Their controller goes on describing it from memory.
+TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
+  const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
+  put_in_array(machine);
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
 }
 
 /// Only drives of its array wait for one that starts. The third one is in none.

@@ -19,13 +19,18 @@ class DriveThatRestarts : public DrivePackage {
   }
 };
 
-/// It tells its new version as soon as it starts, and its array doesn't count as degraded meanwhile.
+/// It tells its new version as soon as it starts, and its array doesn't count as degraded meanwhile. Any answer can get
+/// lost.
 TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
   constexpr std::chrono::seconds away(80);
   for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"})
-    for (const int attentions : {0, 4}) {
+    for (const int attentions : {0, 1, 2, 4}) {
       const std::string drive = "sas-drive away=80 while-away=becoming-ready attentions=" + std::to_string(attentions);
       const Machine machine{controller, drives(2, drive), "logical-drive raid=1 drives=1-2"};
+      machine->traffic.disturb(simulator::Fault::timed_out,
+                               [lost = attentions, asked = 0](const Passage& passage) mutable {
+                                 return simulator::scsi(0x00)(passage) && asked++ == lost;
+                               });
       EXPECT_EQ(run({"--silent"}), 0) << output;
       const auto back = [&](const char* name) { return machine->device(name).back_at(); };
       EXPECT_GE(back("sas-drive-2") - away, back("sas-drive")) << controller << attentions;

@@ -104,7 +104,7 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceB
     }
     return nullptr;
   };
-  const Disk* const busy = wait_for_drives(context(), find_busy);
+  const Disk* const busy = wait_long(context(), find_busy);
   if (!busy) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";

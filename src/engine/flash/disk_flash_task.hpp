@@ -85,7 +85,7 @@ class DiskFlashTask : public FlashTask {
   OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk, bool pending) const;
   Outcome without_package(const Disk& disk, Outcome failure);
 
-  SilentDrives starting_;          ///< those that aren't ready since their flash
+  AwaitedDrives starting_;         ///< those that aren't ready since their flash
   std::set<const Disk*> at_work_;  ///< whose controller hadn't ended with their firmware when last heard of
   std::set<const Disk*> settled_;  ///< whose controller was done with them once
   std::set<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot

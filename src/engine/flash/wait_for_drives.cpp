@@ -6,9 +6,9 @@ OutcomeOr<MayBeFlashed> wait_for_silent_drives(RunContext& run, const std::strin
   return wait_for_drives(run, run.silent_drives, " hasn't answered since its flash", next);
 }
 
-OutcomeOr<MayBeFlashed> wait_for_drives(RunContext& run, SilentDrives& drives, const char* state,
+OutcomeOr<MayBeFlashed> wait_for_drives(RunContext& run, AwaitedDrives& drives, const char* state,
                                         const std::string& next) {
-  const auto busy = wait_for_drives(run, [&] { return drives.find(); });
+  const auto busy = wait_long(run, [&] { return drives.find(); });
   if (!busy) return MayBeFlashed();
   const std::string why = *busy + state;
   const bool ignored = run.options.hasOpt("force-ignore-bad-dev-status");

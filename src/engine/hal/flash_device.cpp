@@ -240,10 +240,17 @@ std::optional<bool> Disk::runs(const std::string& version, ProtocolType drive) c
 }
 
 DeviceCommands::Readiness Disk::readiness() const {
+  return readiness_after_news([&] { return commands().SCSI_TestUnitReady(getID()); });
+}
+
+DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask) {
   using enum DeviceCommands::Readiness;
-  auto told = has_news;
-  for (int news = 0; told == has_news && news <= 8; ++news) told = commands().SCSI_TestUnitReady(getID());
-  return told;
+  constexpr int most_news = 8;
+  for (int news = 0, silences = 0;;) {
+    const auto told = ask();
+    const bool is_final = told == has_news ? ++news > most_news : told != silent || ++silences == 2;
+    if (is_final) return told;
+  }
 }
 
 std::string Disk::toStr(FlashType type) const {

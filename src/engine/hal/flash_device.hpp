@@ -108,7 +108,6 @@ class Disk : public FlashDeviceBase {
   /// The question for that, put once. Nothing when the drive doesn't answer.
   std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 
-  /// What the drive says to TEST UNIT READY when it has told its news.
   DeviceCommands::Readiness readiness() const;
 
   using FlashDeviceBase::toStr;
@@ -128,6 +127,10 @@ class Disk : public FlashDeviceBase {
 /// Whether a drive changes over to new firmware. The question, which has no answer while the drive is silent, is put
 /// each second for a while, and longer as long as nothing comes. Nothing when it never does.
 std::optional<bool> changes_over(const std::function<std::optional<bool>()>& runs_it);
+
+/// What a drive says to TEST UNIT READY, which `ask` puts it once, when it has told its news. It is silent when it is
+/// so twice.
+DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask);
 
 }  // namespace FlashDevice
 }  // namespace hal

@@ -268,8 +268,7 @@ bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::durat
   const auto* const drive = dynamic_cast<const Disk*>(&device);
   if (!drive) return false;
   const auto readiness = ask_until(
-      patience, [&] { return drive->readiness(); },
-      [silences = 0](auto told) mutable { return told == ready || (told == silent && ++silences == 2); });
+      patience, [&] { return drive->readiness(); }, [](auto told) { return told == ready || told == silent; });
   if (readiness != ready) return false;
   device.refresh();
   return impose_flash_method(device) && !leaves_questions(device);

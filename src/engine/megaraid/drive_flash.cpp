@@ -53,21 +53,20 @@ const Way for_activation{"SCSI Write Buffer mode 0x0E",
                          1 << 24};
 const Way by_ata{"ATA passthrough mode 0x03", download_microcode, block_size << 16, block_size};
 
-/// What a drive says to TEST UNIT READY.
-enum class Readiness { ready, starting, silent, something_else };
+using Readiness = hal::DeviceCommands::Readiness;
 
-/// It may have news to tell first. Not all controllers pass the question on.
+/// Not all controllers pass the question on.
 Readiness ask_readiness(const Controller& controller, std::uint16_t drive) {
-  constexpr int most_news = 8;
-  for (int news = 0;; ++news) {
+  using enum Readiness;
+  return hal::FlashDevice::readiness_after_news([&] {
     ScsiCommand question{.drive = drive, .cdb = std::vector<std::uint8_t>(6), .timeout = 30};
     const Status status = send(controller, question);
-    if (status == done) return Readiness::ready;
+    if (status == done) return ready;
     const SenseData sense = SenseData::parse(question.sense);
-    if (sense.key == SenseData::unit_attention && news < most_news) continue;
-    if (sense.key == SenseData::not_ready && sense.asc == 0x04 && sense.ascq == 0x01) return Readiness::starting;
-    return status < unfinished || question.status != 0 ? Readiness::something_else : Readiness::silent;
-  }
+    if (sense.key == SenseData::unit_attention) return has_news;
+    if (sense.key == SenseData::not_ready && sense.asc == 0x04 && sense.ascq == 0x01) return becoming_ready;
+    return status < unfinished || question.status != 0 ? not_ready : silent;
+  });
 }
 
 class Flash {
@@ -90,6 +89,8 @@ class Flash {
   hal::Flashed look_afterwards(DunmarDrive& now, bool taken) const;
 
  private:
+  /// For a drive of which its controller doesn't tell any more, or tells that it has failed.
+  hal::Flashed report_missing(const DunmarDrive& now, bool taken, bool answers) const;
   bool fits(const Way& way) const;
   Status wait_until_allowed(Megaraid_DriveInfo& info) const;
   /// Says why the drive may not be flashed now. Nothing when it may.
@@ -108,8 +109,8 @@ class Flash {
   template <class Work>
   Status while_offline(Work&& work) const;
   Status send_logged(const char* name, ScsiCommand& command) const;
-  /// Or tells nothing to the contrary.
-  bool comes_to_be_ready() const;
+  /// Waits for a drive that starts, or is still away.
+  Readiness wait_until_ready() const;
 
   KestroComponent::RunContext& run_;
   const Controller& controller_;
@@ -264,9 +265,10 @@ Status Flash::send_piece(const Way& way, std::size_t offset) {
     return sense.key == SenseData::unit_attention || (sense.key == SenseData::not_ready && !is_last);
   };
   constexpr int most_repeats = 10;
-  const Status status = ask_until(
-      to_be_back, send, [&, repeats = 0](Status) mutable { return !is_put_off() || repeats++ == most_repeats; });
-  may_hold_image_ = may_hold_image_ || (is_last && !sense.is_refusal() && !is_put_off());
+  int repeats = 0;
+  const Status status = ask_until(to_be_back, send, [&](Status) { return !is_put_off() || repeats++ == most_repeats; });
+  // It may refuse the last piece because it runs the image since it was sent first.
+  may_hold_image_ = may_hold_image_ || (is_last && !is_put_off() && (repeats != 0 || !sense.is_refusal()));
   has_begun_ = has_begun_ || status == done || may_hold_image_;
   return status;
 }
@@ -343,10 +345,10 @@ Status Flash::send_logged(const char* name, ScsiCommand& command) const {
   return status;
 }
 
-bool Flash::comes_to_be_ready() const {
+Readiness Flash::wait_until_ready() const {
   const auto ask = [&] { return ask_readiness(controller_, drive_.device_id); };
-  const auto has_come = [](Readiness told) { return told != Readiness::starting && told != Readiness::silent; };
-  return ask_until(to_be_back, ask, has_come) != Readiness::starting;
+  return ask_until(to_be_back, ask,
+                   [](Readiness told) { return told != Readiness::becoming_ready && told != Readiness::silent; });
 }
 
 hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
@@ -356,14 +358,20 @@ hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
   };
   const bool answers = ask_until(has_begun_ ? to_be_back : once_more, read, is_well) == done,
              has_failed = answers && now.has_failed() && !before_.has_failed();
-  if (answers && !has_failed) {
-    if (!has_begun_ || !was_ready_ || comes_to_be_ready()) return {taken, "", !taken && may_hold_image_};
-    run_.starting_drives[now.getXmlCtrlID()].add(now.title(), [controller = controller_, drive = now.device_id] {
-      const host::Asking asked(in_words(controller));
-      return ask_readiness(controller, drive) != Readiness::starting;
-    });
-    return {false, "It isn't ready since", may_hold_image_ && now.firmware != now.component_firmware};
-  }
+  if (!answers || has_failed) return report_missing(now, taken, answers);
+  const Readiness told = has_begun_ && was_ready_ ? wait_until_ready() : Readiness::ready;
+  const bool is_starting = told == Readiness::becoming_ready;
+  if (!is_starting && told != Readiness::silent) return {taken, "", !taken && may_hold_image_};
+  (is_starting ? run_.starting_drives[now.getXmlCtrlID()] : run_.silent_drives)
+      .add(now.title(), [controller = controller_, drive = now.device_id, told] {
+        const host::Asking asked(in_words(controller));
+        return ask_readiness(controller, drive) != told;
+      });
+  return {false, is_starting ? "It isn't ready since" : "It hasn't answered since",
+          may_hold_image_ && now.firmware != now.component_firmware};
+}
+
+hal::Flashed Flash::report_missing(const DunmarDrive& now, bool taken, bool answers) const {
   const auto ask_controller = [&] {
     Megaraid_ControllerInfo info;
     return ask(controller_, MegaraidCommand::controller_info, info);

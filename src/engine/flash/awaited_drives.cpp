@@ -1,15 +1,15 @@
-#include "engine/flash/silent_drives.hpp"
+#include "engine/flash/awaited_drives.hpp"
 
 #include <utility>
 
 namespace KestroComponent {
 
-void SilentDrives::add(const std::string& title, IsBack is_back) {
+void AwaitedDrives::add(const std::string& title, IsBack is_back) {
   const CommonLock lock(mutex_);
   drives_[title] = std::move(is_back);
 }
 
-std::optional<std::string> SilentDrives::find() {
+std::optional<std::string> AwaitedDrives::find() {
   for (;;) {
     std::pair<std::string, IsBack> drive;
     {
@@ -23,7 +23,7 @@ std::optional<std::string> SilentDrives::find() {
   }
 }
 
-void SilentDrives::give_up() {
+void AwaitedDrives::give_up() {
   const CommonLock lock(mutex_);
   for (auto& [title, is_back] : drives_) is_back = [] { return false; };
 }
