@@ -63,6 +63,16 @@ TEST_F(DriveThatRestarts, HoldsUpNobodyWhereItsControllerPassesNoQuestionOn) {
   }
 }
 
+/// Those whose firmware waits for the reboot would get it after all.
+TEST_F(DriveThatRestarts, WarnsOfTheRebootWhenItDied) {
+  const Machine machine{"controller\nsas-drive\nsas-drive", "host-bus-adapter\nsas-drive away=3600"};
+  EXPECT_EQ(run({"--silent"}), 7);
+  EXPECT_NE(
+      output.find("hasn't answered since its flash: the reboot activates the new firmware of 2 other device(s)\n"),
+      output.npos)
+      << output;
+}
+
 /// 24 of them would take half an hour.
 TEST_F(DriveThatRestarts, IsNotWaitedForWhereItIsInNoArray) {
   const Machine machine{"host-bus-adapter", drives(24, "sas-drive away=80 while-away=becoming-ready")};

@@ -23,6 +23,11 @@ std::optional<std::string> AwaitedDrives::find() {
   }
 }
 
+std::optional<std::string> AwaitedDrives::first() {
+  const CommonLock lock(mutex_);
+  return drives_.empty() ? std::nullopt : std::optional(drives_.begin()->first);
+}
+
 void AwaitedDrives::give_up() {
   const CommonLock lock(mutex_);
   for (auto& [title, is_back] : drives_) is_back = [] { return false; };

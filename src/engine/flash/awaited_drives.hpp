@@ -21,6 +21,8 @@ class AwaitedDrives {
   void add(const std::string& title, IsBack is_back);
   /// Asks them, and returns the title of one that still isn't back. Those that are back are forgotten.
   std::optional<std::string> find();
+  /// The title of one of them, as far as is known. Nobody is asked.
+  std::optional<std::string> first();
   /// From now on they count as missing without being asked.
   void give_up();
 

@@ -310,6 +310,13 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
                               "%s may do no work of its own now, such as rebuilding an array. It goes on when the host "
                               "has been rebooted\n",
                               controller.c_str());
+  const unsigned waiting = state_.run->logger.count(ComponentLogger::reboot_needed);
+  if (const auto silent = state_.run->silent_drives.first(); silent && waiting != 0)
+    state_.run->logger.printf(
+        summary | engineering | terminal,
+        "Don't reboot the host before you know why %s hasn't answered since its flash: the reboot "
+        "activates the new firmware of %u other device(s)\n",
+        silent->c_str(), waiting);
   if (!complete) {
     for (const Task& task : tasks) report_unfinished(state_.run->logger, ids_of(task->unfinished()), *task);
     return unconfirmed();
