@@ -18,9 +18,9 @@ namespace {
 
 using Interface::SysMod::Command::ATARequest;
 using Interface::SysMod::Command::SCSIRequest;
-constexpr int most_news = Core::SysMod::Patience::mostNews;
 
 constexpr std::size_t ata_block = 512;
+constexpr int most_news = Core::SysMod::Patience::mostNews;
 constexpr int activation = 0x0F;  ///< the mode that activates an image that was sent before
 
 /// "Inquiry page 0x" and 0xB1: "Inquiry page 0xB1".
@@ -47,8 +47,8 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
 DeviceCommands::Readiness readiness_in(const SenseData& told) {
   using enum DeviceCommands::Readiness;
   if (told.is_refusal()) return ready;
-  if (told.key == SenseData::not_ready) return told.asc == 0x04 && told.ascq == 0x01 ? becoming_ready : not_ready;
-  return told.key == SenseData::unit_attention ? has_news : silent;
+  if (told.is_becoming_ready()) return becoming_ready;
+  return told.key == SenseData::not_ready ? not_ready : told.key == SenseData::unit_attention ? has_news : silent;
 }
 
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
@@ -234,7 +234,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
 
 ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CDB>& blocks, ConstBytes image,
                                        const std::string& description, int mode, bool* asksForData) const {
-  ImageSent sent{.all = true};
+  ImageSent sent{.all = true, .any = true};
   for (const CDB& block : blocks) {
     const bool has_data = block.direction() != EnTransferType::None;
     int news = 0;
@@ -242,11 +242,10 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
       sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
     while (!sent && readiness_ == Readiness::has_news && ++news <= most_news);
-    sent.any = sent.any || sent;
     if (sent) continue;
     sent.refused = readiness_ == Readiness::ready;
     sent.all_but_last = !sent.refused && &block == &blocks.back();
-    sent.any = sent.any || sent.all_but_last;
+    sent.any = &block != &blocks.front() || sent.all_but_last;
     break;
   }
   return sent;

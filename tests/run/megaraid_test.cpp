@@ -267,6 +267,16 @@ TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
   EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
 }
 
+/// Its last answer got lost, so it is to get the image in another way, too.
+TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveDiedOfWithoutAWord) {
+  put_image(simulator::firmware_image("sata-drive", "MR02", 100 * 1024));
+  const std::string line = "sata-drive model=MR900 firmware=MR01 away=3600 while-away=no-such-device";
+  const Machine machine{"megaraid-controller", line, line};
+  machine->traffic.disturb(Fault::unheard, [](const Passage& passage) { return passage.sent == 100 * 1024 % 32768; });
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sata-drive-2"), "MR01") << output;
+}
+
 /// Only drives of its array wait for one that starts. The third one is in none.
 TEST_F(MegaraidNeighbours, WaitOnceForADriveThatIsNotReady) {
   const struct {

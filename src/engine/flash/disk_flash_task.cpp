@@ -237,6 +237,7 @@ std::function<bool()> DiskFlashTask::question_for(const Disk& disk) const {
   const auto tree = context().system.getDeviceTree();  // keeps the drive
   const auto ask = [&disk, is_nvme = is_plain_nvme(disk), protocol = disk.protocol()] {
     if (!is_nvme) return disk.runs("", protocol).has_value();
+    if (!disk.getInterface()->exists(disk.getID())) return false;
     disk.getInterface()->reenumerate(disk.getID());
     return disk.isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN;
   };

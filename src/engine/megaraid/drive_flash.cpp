@@ -64,7 +64,7 @@ Readiness ask_readiness(const Controller& controller, std::uint16_t drive) {
     if (status == done) return ready;
     const SenseData sense = SenseData::parse(question.sense);
     if (sense.key == SenseData::unit_attention) return has_news;
-    if (sense.key == SenseData::not_ready && sense.asc == 0x04 && sense.ascq == 0x01) return becoming_ready;
+    if (sense.is_becoming_ready()) return becoming_ready;
     return status < unfinished || question.status != 0 ? not_ready : silent;
   });
 }
@@ -118,7 +118,7 @@ class Flash {
   const std::span<const std::uint8_t> image_;
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
-  DunmarDrive before_ = drive_;  ///< as it was right before its flash
+  DunmarDrive before_ = drive_;  ///< as it was right before it took any of an image
   bool was_ready_ = false;       ///< and said so. Only drives of arrays are asked
   bool has_begun_ = false;       ///< it took at least a piece of an image
   bool may_hold_image_ = false;  ///< all of it, though it may not have said so
@@ -173,8 +173,10 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
 }
 
 const char* Flash::find_problem() {
-  if (read_again(controller_, before_, logger_) != done) return "The drive doesn't answer any more";
-  return may_be_flashed_(before_) ? nullptr : "The drive may not be flashed any more";
+  DunmarDrive now = drive_;
+  if (read_again(controller_, now, logger_) != done) return "The drive doesn't answer any more";
+  if (!has_begun_) before_ = now;
+  return may_be_flashed_(now) ? nullptr : "The drive may not be flashed any more";
 }
 
 Status Flash::PrepareForPDFirmwareDownload() const {

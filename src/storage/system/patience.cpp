@@ -36,7 +36,7 @@ Ending ending_of(std::int32_t error, std::uint16_t commandStatus, std::uint8_t s
       says(SenseData::illegal_request, 0x25))
     return Ending::answered;
   if (sense.key == SenseData::unit_attention) return Ending::has_news;
-  return says(SenseData::not_ready, 0x04) && sense.ascq == 0x01 ? Ending::not_ready : Ending::failed;
+  return sense.is_becoming_ready() ? Ending::not_ready : Ending::failed;
 }
 
 Ending ending_of(bool sent, const Interface::SysMod::Command::Outcome& outcome) {
