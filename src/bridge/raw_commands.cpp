@@ -43,14 +43,6 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
          (has_registers(sense) && sense[11] & ata_aborted);
 }
 
-/// What a device shows by the way in which it didn't carry out a command. One that was ready has refused it.
-DeviceCommands::Readiness readiness_in(const SenseData& told) {
-  using enum DeviceCommands::Readiness;
-  if (told.is_refusal()) return ready;
-  if (told.is_becoming_ready()) return becoming_ready;
-  return told.key == SenseData::not_ready ? not_ready : told.key == SenseData::unit_attention ? has_news : silent;
-}
-
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
 bool brings_firmware(const CDB& block) {
   constexpr std::uint8_t write_buffer = 0x3B, download_microcode = 0x92;
@@ -148,7 +140,7 @@ StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road othe
 
 bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
                             const std::string& description, bool* asksForData) const {
-  readiness_ = Readiness::silent;
+  told_ = {};
   is_answered_ = true;  // as far as one can tell
   if (road == Road::ata) return send_ata(device, block, data, description, asksForData);
   const unsigned thread = CommonThread::getCurrentThreadID();
@@ -162,7 +154,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     is_answered_ = command.isAnswered();
-    readiness_ = readiness_in({command.bSenseKey(), command.bASC(), command.bASCQ(), {}});
+    told_ = {command.bScsiStatus(), {command.bSenseKey(), command.bASC(), command.bASCQ(), {}}};
     is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
   }
@@ -171,7 +163,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
-  readiness_ = readiness_in(SenseData::parse(sense));
+  told_ = {request.scsiStatus, SenseData::parse(sense)};
   is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
@@ -198,7 +190,7 @@ bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span
   const bool performed = static_cast<bool>(*result);
   const auto [good, asks_for_data] = verdict_of(sense, performed);
   const bool has_registers_only = sense[0] == 0;
-  readiness_ = has_registers_only && sense[6] & ata_error ? Readiness::ready : readiness_in(SenseData::parse(sense));
+  told_ = {request.scsiStatus, SenseData::parse(sense), has_registers_only && sense[6] & ata_error};
   const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
   if (asksForData) *asksForData = asks_for_data;
   log("%u: %s command %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
@@ -224,7 +216,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
       log_table(data);
       return data;
     }
-    if (readiness_ == Readiness::has_news && news++ < most_news) continue;
+    if (told_.has_news() && news++ < most_news) continue;
     if (is_answered_) return std::nullopt;
     --attempts;
   }
@@ -241,9 +233,9 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
     do
       sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
-    while (!sent && readiness_ == Readiness::has_news && ++news <= most_news);
+    while (!sent && told_.has_news() && ++news <= most_news);
     if (sent) continue;
-    sent.refused = readiness_ == Readiness::ready;
+    sent.refused = told_.is_refusal();
     sent.all_but_last = !sent.refused && &block == &blocks.back();
     sent.any = &block != &blocks.front() || sent.all_but_last;
     break;
@@ -254,9 +246,11 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
 DeviceCommands::Readiness StorageApiVantle::SCSI_TestUnitReady(const std::string& id) {
   const Lock lock(*this);
   const Device device = findDevice(id);
-  if (!device) return Readiness::silent;
-  const bool done = send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready");
-  return done ? Readiness::ready : readiness_;
+  if (!device) return {};
+  if (send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready"))
+    return {.answers = true, .is_ready = true};
+  const bool answers = told_.status != 0 || told_.sense.key != 0;
+  return {.answers = answers, .status = told_.status, .sense = told_.sense};
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {

@@ -67,7 +67,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   }
   DeviceCommands& commands() override { return *this; }
 
-  Readiness SCSI_TestUnitReady(const std::string&) override { return Readiness::ready; }
+  Readiness SCSI_TestUnitReady(const std::string&) override { return {.answers = true, .is_ready = true}; }
   std::optional<Bytes> SCSI_Inquiry(const std::string& id) override { return answer("SCSI_Inquiry", id); }
   std::optional<Bytes> SCSI_ModeSense(const std::string& id, int page, int subpage, std::size_t) override {
     return answer("SCSI_ModeSense", id, {page, subpage});

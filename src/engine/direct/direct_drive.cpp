@@ -33,6 +33,10 @@ bool DunmarDrive::is_in_array() const {
   return std::ranges::count(single, state) == 0;
 }
 
+std::set<std::string> DunmarDrive::arrays() const {
+  return is_in_array() ? std::set{controller_key()} : std::set<std::string>();
+}
+
 bool DunmarDrive::has_failed() const {
   return state == names::ATTR_VALUE_STATE_FAILED || state == names::ATTR_VALUE_STATE_UNCONFIGURED_BAD;
 }

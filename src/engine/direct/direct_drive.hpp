@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -32,6 +33,8 @@ struct DirectDrive {
   virtual std::string_view interface() const = 0;
   /// Why the drive must not be flashed now. Empty as far as is known.
   virtual std::string fault() const { return {}; }
+  /// The arrays that may lack it while it restarts.
+  virtual std::set<std::string> arrays() const { return {}; }
   /// When new firmware runs: "immediate" or "deferred".
   virtual const char* update_type() const = 0;
   /// The drive for a log, a line for each thing that is known of it.
@@ -87,6 +90,10 @@ struct DunmarDrive : DirectDrive {
   /// As its controller sees it.
   bool has_failed() const;
   bool is_in_array() const;
+  /// Nobody knows which drives behind a controller share an array.
+  std::set<std::string> arrays() const override;
+  /// What tells its controller from all others. Not every one has a serial number.
+  std::string controller_key() const { return std::string(kind) + std::to_string(controller.id); }
   const char* update_type() const override { return "immediate"; }
 };
 

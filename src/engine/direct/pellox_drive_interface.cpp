@@ -8,6 +8,7 @@
 
 #include "base/search_gaps.hpp"
 #include "base/text.hpp"
+#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
 
@@ -145,19 +146,32 @@ hal::Flashed PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, cons
   return {succeeded, "", !succeeded};
 }
 
+bool PelloxDriveInterface::finds(const PelloxDrive& drive) {
+  const auto is_it = [&](const std::string& number) {
+    return PelloxDrive(ask({"info", "-o", "pd", "-i", number}, "Serial:")).serial_number == drive.serial_number;
+  };
+  if (is_it(drive.id)) return true;
+  // Without a drive the tool counts the others anew.
+  const std::string count = PelloxDrive::findValue(ask({"info", "-o", "pd"}, all_drives), all_drives);
+  for (unsigned i = std::min(leading_number<unsigned>(count), most_drives); i > 0; --i)
+    if (is_it(std::to_string(i))) return true;
+  return false;
+}
+
 ChildResult PelloxDriveInterface::call(Words words, std::chrono::milliseconds time_limit, host::AtLimit at_limit) {
   words.insert(words.begin(), tool_);
   ChildResult result = host::machine().run(words, time_limit, at_limit);
-  hangs_ = result.end == End::out_of_time;
+  const bool is_out_of_time = result.end == End::out_of_time;
+  hangs_ = is_out_of_time && (was_out_of_time_ || at_limit == host::AtLimit::left_running);
+  was_out_of_time_ = is_out_of_time;
   return result;
 }
 
 std::string PelloxDriveInterface::ask(const Words& words, std::string_view key) {
   if (hangs_) return "Nothing: it hangs, and isn't called again.";
-  std::string answer;
-  for (int attempt = 0; attempt < 2 && !hangs_ && answer.find(key) == answer.npos; ++attempt)
-    answer = answer_in(call(words, query_limit, host::AtLimit::killed));
-  return answer;
+  return ask_until(
+      once_more, [&] { return answer_in(call(words, query_limit, host::AtLimit::killed)); },
+      [&](const std::string& answer) { return hangs_ || answer.find(key) != answer.npos; });
 }
 
 unsigned PelloxDriveInterface::number(const std::string& answer, const char* key) {

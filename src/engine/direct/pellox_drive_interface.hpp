@@ -26,6 +26,9 @@ class PelloxDriveInterface {
   hal::Flashed runPelloxFlash(const PelloxDrive& drive, const std::string& image,
                               const std::function<bool(const PelloxDrive&)>& may_be_flashed);
 
+  /// Whether the tool tells of the drive, under whatever number.
+  bool finds(const PelloxDrive& drive);
+
  private:
   using Words = std::vector<std::string>;
 
@@ -42,5 +45,6 @@ class PelloxDriveInterface {
   ComponentLogger& logger_;
   Words places_;  ///< where the tool may be
   std::string tool_;
-  bool hangs_ = false;  ///< then it isn't called again
+  bool was_out_of_time_ = false;  ///< the last call
+  bool hangs_ = false;            ///< then it isn't called again
 };

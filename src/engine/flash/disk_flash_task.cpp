@@ -8,7 +8,7 @@
 #include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/flash/held_package.hpp"
-#include "engine/flash/wait_for_drives.hpp"
+#include "engine/flash/its_turn.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -65,26 +65,39 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
                                     << (SystemInterface::isOnline() ? "online " : "offline ")
                                     << flash_type(is_immediate(*disk)) << " flash\n";
   const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
-  // One that wasn't ready before needn't come to be.
-  const bool holds_up_others =
-      is_immediate(*disk) && !array_mates(*disk).empty() && disk->readiness() == hal::DeviceCommands::Readiness::ready;
-  Outcome outcome = by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
-  if (!holds_up_others || comes_to_be_ready(*disk) || outcome->counts_as == ComponentLogger::flash_failed)
-    return outcome;
-  return Outcome(FlashFailed) << name_of(*disk) << " took the firmware, and isn't ready since";
+  return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-bool DiskFlashTask::comes_to_be_ready(const Disk& disk) {
-  const auto is_back = [&disk] { return disk.readiness() != hal::DeviceCommands::Readiness::becoming_ready; };
-  if (silent_.contains(&disk) || ask_until(to_be_back, is_back)) return true;
-  starting_.add(disk.title(), is_back);
-  return false;
+MissingDevices::Arrays DiskFlashTask::arrays_without(const hal::FlashDeviceBase& device) const {
+  MissingDevices::Arrays arrays;
+  for (const hal::DeviceBase* array : device.getAssociates())
+    if (array->isType(hal::TypeArray)) arrays.insert(array->getID());
+  return arrays;
 }
 
-OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_its_turn(const hal::FlashDeviceBase& device) {
-  if (auto refusal = wait_for_silent_drives(context(), device.title())) return refusal;
-  if (auto refusal = wait_for_drives(context(), starting_, " isn't ready since its flash", device.title()))
-    return refusal;
+MissingDevices::Device DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& device) {
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  if (!disk) return {};
+  const auto tree = context().system.getDeviceTree();  // keeps the drive
+  if (is_plain_nvme(*disk))
+    return {.ask = [tree, disk]() -> MissingDevices::Readiness {
+      if (!disk->getInterface()->exists(disk->getID())) return {};
+      disk->getInterface()->reenumerate(disk->getID());
+      return {.answers = disk->isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
+    }};
+  const bool is_ready = is_immediate(*disk) && !array_mates(*disk).empty() &&
+                        come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
+  const auto ask = [tree, disk, is_ready, protocol = disk->protocol()]() -> MissingDevices::Readiness {
+    // Not every controller passes both questions on.
+    const auto tells_version = [&] { return disk->runs("", protocol).has_value(); };
+    if (!is_ready && tells_version()) return {.answers = true};
+    const auto told = disk->readiness();
+    return told.answers || !is_ready ? told : MissingDevices::Readiness{.answers = tells_version()};
+  };
+  return {.ask = ask, .was_ready = is_ready};
+}
+
+OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDeviceBase& device) {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
   if (!disk || disk->isType(hal::TypeNonKestroDrive)) return MayBeFlashed();
   std::vector<const Disk*> drives = {disk};
@@ -127,8 +140,7 @@ std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
 }
 
 bool DiskFlashTask::take_back(const Disk& disk, bool is_ours) {
-  return !is_controller_lost(disk) && !silent_.contains(&disk) && !at_work_.contains(&disk) &&
-         HeldPackage(disk).take_back(is_ours);
+  return !is_controller_lost(disk) && !at_work_.contains(&disk) && HeldPackage(disk).take_back(is_ours);
 }
 
 Outcome DiskFlashTask::withdraw(hal::FlashDeviceBase& device, Outcome refusal) {
@@ -181,18 +193,18 @@ bool DiskFlashTask::activates_by_reset(const Disk& disk) {
 DiskFlashTask::Sending DiskFlashTask::send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode) {
   hal::DeviceCommands& hardware = disk.commands();
   const bool immediate = is_immediate(disk), by_ata = disk.useDownloadMicrocode();
-  bool may_hold_image = false, any = false;
+  bool may_hold_image = false;
   for (int attempt = 1;; ++attempt) {
     const hal::ImageSent sent =
         by_ata ? hardware.ATA_DownloadMicrocode(disk.getID(), image, mode, immediate)
                : hardware.SCSI_WriteBuffer(disk.getID(), image, mode, way.mode_specific, immediate);
     may_hold_image = may_hold_image || sent || sent.all_but_last;
-    any = any || sent.any;
+    took_firmware_ = took_firmware_ || sent.any;
     // One that doesn't answer may be at work with the image.
     const auto runs = sent || sent.refused ? std::optional(false) : runs_target(disk);
     const int most = by_ata ? 3 : sent.refused ? 1 : 2;
     if (sent || !runs || *runs || attempt >= most)
-      return {.sent = sent, .runs_target = runs, .may_hold_image = may_hold_image, .any = any};
+      return {.sent = sent, .runs_target = runs, .may_hold_image = may_hold_image};
   }
 }
 
@@ -212,14 +224,14 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   const hal::ImageSent& sent = sending.sent;
   logger().printf(logs, "%s\n", result(sent));
   may_hold_image = may_hold_image || sending.may_hold_image;
-  if (!sending.runs_target) return silent_failure(disk, DirectFlashFailed, sending.any);
+  if (!sending.runs_target) return without_version(disk, DirectFlashFailed);
   // A drive that changes over at once may not answer its last command. Then only a new version shows that it took all.
   if (!sent && (!sent.may_run || !at_once || rewrites)) return TryAnotherWay();
   requery(disk);
   if (!at_once)
     return disk.isDiskType(Disk::ProtocolSATA) && mode == 0x0E ? DeferredFlashSuccessPowerCycle : DeferredFlashSuccess;
   const auto runs = sent ? runs_target(disk) : sending.runs_target;
-  if (!runs) return silent_failure(disk, DirectFlashFailed);
+  if (!runs) return without_version(disk, DirectFlashFailed);
   if (*runs) {
     if (!sent) logger().printf(engineering, "Ignoring failure of last (activating) command on immediate update\n");
     logger().printf(logs, "Immediate flash confirmed successfully\n");
@@ -233,28 +245,8 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
   return TryAnotherWay();
 }
 
-std::function<bool()> DiskFlashTask::question_for(const Disk& disk) const {
-  const auto tree = context().system.getDeviceTree();  // keeps the drive
-  const auto ask = [&disk, is_nvme = is_plain_nvme(disk), protocol = disk.protocol()] {
-    if (!is_nvme) return disk.runs("", protocol).has_value();
-    if (!disk.getInterface()->exists(disk.getID())) return false;
-    disk.getInterface()->reenumerate(disk.getID());
-    return disk.isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN;
-  };
-  return [tree, ask] { return hal::succeeds(ask); };
-}
-
-std::optional<Outcome> DiskFlashTask::find_silence(const hal::FlashDeviceBase& device,
-                                                   std::chrono::steady_clock::duration patience) {
-  const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk || ask_until(patience, question_for(*disk))) return std::nullopt;
-  return silent_failure(*disk, FlashFailed);
-}
-
-Outcome DiskFlashTask::silent_failure(const Disk& disk, const OutcomeKind& kind, bool any) {
-  silent_.insert(&disk);
-  if (any) context().silent_drives.add(disk.title(), question_for(disk));
-  Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it hasn't answered since";
+Outcome DiskFlashTask::without_version(const Disk& disk, const OutcomeKind& kind) {
+  Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it doesn't tell its version";
   failure.remark(new_firmware_may_wait);
   return failure;
 }
@@ -323,12 +315,19 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::queue_package(const Disk& disk, ConstByt
   const bool written =
       ask_until(once_more, [&] { return disk.commands().BMIC_WriteDeferredUpdate(disk.getID(), package); });
   logger().printf(logs, "%s\n", result(written));
-  if (!written) return Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate";
+  if (!written)
+    return without_package(disk, Outcome(CommandFailure) << identity_of(disk) << " failed BMIC WriteDeferredUpdate");
   logger().printf(logs, "Set DDFF buffer state to PENDING : ");
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);  // it may answer only when the drive is flashed
+  took_firmware_ = is_immediate(disk);
   const bool pending = held.set_status(DDFF_PENDING);
   logger().printf(logs, "%s\n", result(pending));
-  return is_immediate(disk) ? wait_for_installation(disk, pending, mode) : check_queued_package(disk, pending);
+  if (is_immediate(disk)) return wait_for_installation(disk, pending, mode);
+  const auto outcome = check_queued_package(disk, pending);
+  if (!outcome) return outcome;
+  if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
+  queued_.insert(&disk);
+  return outcome;
 }
 
 OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, bool pending, int mode) {
@@ -359,7 +358,7 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::wait_for_installation(const Disk& disk, 
   };
   if (is_running) return left_at_work(" is still being flashed by its controller. ");
   if (!is_told) return left_at_work(" may still be being flashed: its controller doesn't tell. ");
-  if (!runs) return silent_failure(disk, DDFFFlashFailed);
+  if (!runs) return without_version(disk, DDFFFlashFailed);
   if (end->is(waiting | DDFF_SUCCESS) && activationIndeterminate(disk, mode)) {
     logger().printf(logs, "Immediate DDFF flash confirmation failed, firmware may activate on reboot\n");
     return DeferredFlashSuccessWithLog;
@@ -399,18 +398,14 @@ Outcome DiskFlashTask::tryDDFFDiskFlash(const Disk& disk, const std::vector<Mode
       return Outcome(DDFFFlashFailed) << "Error when building Zephal object\n" << error.what();
     }
     const auto outcome = queue_package(disk, package->get(), way.mode);
-    if (!outcome) continue;
-    if ((*outcome)->counts_as == ComponentLogger::flash_failed) return without_package(disk, *outcome);
-    if (!is_immediate(disk)) queued_.insert(&disk);
-    return *outcome;
+    if (outcome) return *outcome;
   }
   return without_package(disk, Outcome(DDFFFlashFailed) << name_of(disk) << " failed to flash ");
 }
 
 /// The controller may hold the package all the same, and would install what is said to have failed.
 Outcome DiskFlashTask::without_package(const Disk& disk, Outcome failure) {
-  const bool is_told = silent_.contains(&disk) || at_work_.contains(&disk);
-  if (!is_told && !take_back(disk, true)) failure.remark(new_firmware_may_wait);
+  if (!take_back(disk, true)) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

@@ -2,7 +2,6 @@
 // takes it from the controller, where that can: it gets a package with the image and installs it by itself.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -29,12 +28,10 @@ class DiskFlashTask : public FlashTask {
   bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  std::optional<Outcome> find_silence(const hal::FlashDeviceBase& device,
-                                      std::chrono::steady_clock::duration patience) override;
-
-  /// A drive may have died of its new firmware. One of the same array may still be starting with it, or their
-  /// controller be installing what an earlier run gave it.
-  OutcomeOr<MayBeFlashed> wait_for_its_turn(const hal::FlashDeviceBase& device) override;
+  MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase& device) const override;
+  MissingDevices::Device how_to_ask(const hal::FlashDeviceBase& device) override;
+  /// Its controller may still be installing what an earlier run gave it, or another drive of its array.
+  OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
   /// Whether the controller is, on this drive. Nothing when it doesn't answer; once at work, it stays so until it tells
   /// the end. When the drive is the next to be flashed, it is also said that an earlier flash failed.
   std::optional<bool> is_at_work(const Disk& disk, bool is_next);
@@ -61,20 +58,15 @@ class DiskFlashTask : public FlashTask {
     hal::ImageSent sent = {};
     /// Though it didn't say that it took all. Nothing when it stays silent, and then it gets nothing more.
     std::optional<bool> runs_target = {};
-    // Of any attempt:
-    bool may_hold_image = false;
-    bool any = false;  ///< as in hal::ImageSent
+    bool may_hold_image = false;  ///< since any attempt
+    bool is_active = false;       ///< the drive has changed over already
   };
   /// Sends it again only to a drive that answers, and doesn't run it.
   Sending send_image(const Disk& disk, ConstBytes image, const Mode& way, int mode);
   /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
-  Sending send_to_nvme(const Disk& disk, ConstBytes image) const;
-  /// For one that hasn't answered for `to_be_back`. If it took `any` firmware, it may have died of it.
-  Outcome silent_failure(const Disk& disk, const OutcomeKind& kind, bool any = true);
-  /// Puts the drive a question, and tells whether it answers. It can be called when the task has ended, too.
-  std::function<bool()> question_for(const Disk& disk) const;
-  /// Whether the drive is ready, or doesn't say that it starts. Otherwise the drives of its array have to wait for it.
-  bool comes_to_be_ready(const Disk& disk);
+  Sending send_to_nvme(const Disk& disk, ConstBytes image);
+  /// For one that hasn't told for `to_be_back` which firmware it runs.
+  static Outcome without_version(const Disk& disk, const OutcomeKind& kind);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);
@@ -85,7 +77,6 @@ class DiskFlashTask : public FlashTask {
   OutcomeOr<TryAnotherWay> check_queued_package(const Disk& disk, bool pending) const;
   Outcome without_package(const Disk& disk, Outcome failure);
 
-  AwaitedDrives starting_;         ///< those that aren't ready since their flash
   std::set<const Disk*> at_work_;  ///< whose controller hadn't ended with their firmware when last heard of
   std::set<const Disk*> settled_;  ///< whose controller was done with them once
   std::set<const Disk*> queued_;   ///< whose controller installs firmware of this run at the next boot

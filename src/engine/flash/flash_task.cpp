@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/text.hpp"
-#include "engine/runtime/ask_until.hpp"
+#include "engine/flash/its_turn.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -43,6 +43,16 @@ std::string with_type(const std::string& name, const FlashDeviceBase& device) {
   return text;
 }
 
+/// What the work comes to, also when it throws.
+template <class Work>
+Outcome outcome_of(Work&& work) try {
+  return work();
+} catch (const InternalErrorException& error) {
+  return {InternalError, error.getMessage()};
+} catch (const std::exception& error) {
+  return {UnexpectedError, error.what()};
+}
+
 }  // namespace
 
 FlashTask::FlashTask(std::shared_ptr<RunContext> run, Devices devices)
@@ -62,7 +72,7 @@ void FlashTask::run() {
   const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl(), run_->paused_controllers);
   for (FlashDeviceBase* device : devices_) {
     try {
-      report_end(*device, flash(*device));
+      report_end(*device, outcome_of([&] { return flash(*device); }));
     } catch (const std::exception& error) {
       logger().printf(ComponentLogger::terminal_errors, "Unexpected exception in FlashTask::run(): %s\n", error.what());
       worst_.add(UnexpectedError);
@@ -71,30 +81,50 @@ void FlashTask::run() {
   }
 }
 
-Outcome FlashTask::flash(FlashDeviceBase& device) try {
-  if (StopSignals::last()) {
-    logger().printf(logs | terminal, "Canceling Flash of <%s>\n", chosen_.at(&device).title.c_str());
-    return FlashingInterrupt;
-  }
+Outcome FlashTask::flash(FlashDeviceBase& device) {
+  const std::string& title = chosen_.at(&device).title;
+  took_firmware_ = is_silent_ = false;
+  if (StopSignals::last()) return cancel(*run_, title);
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   // The device's description would ask its controller, too.
   if (is_controller_lost(device) && !finds_controller(device))
-    return Outcome(FlashNotAllowed) << chosen_.at(&device).title + ": its controller doesn't answer";
+    return Outcome(FlashNotAllowed) << title + ": its controller doesn't answer";
   report_begin(device);
+  if (const auto refusal = prepare(device)) return StopSignals::last() ? cancel(*run_, title) : *refusal;
+  MissingDevices::Device asked = how_to_ask(device);
+  if (StopSignals::last()) return cancel(*run_, title);
+  asked.title = title;
+  asked.arrays = arrays_without(device);
+  flashed_ = run_->missing.add(std::move(asked));
+  Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
   const auto start = host::machine().steady_now();
-  if (const auto refusal = wait_for_its_turn(device)) return *refusal;
+  wait_for_return(device, outcome);
+  if (!is_silent_) look_afterwards(device, outcome, to_be_back - (host::machine().steady_now() - start));
+  return outcome;
+}
+
+OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device) {
+  const auto start = host::machine().steady_now();
+  if (const auto refusal = wait_for_others(*run_, chosen_.at(&device).title, arrays_without(device))) return refusal;
+  if (const auto refusal = wait_for_controller(device)) return refusal;
   const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
   });
-  if (refusal) return (*refusal)->code == FlashNotAllowed.code ? withdraw(device, *refusal) : *refusal;
-  Outcome outcome = tryFlashDevice(device);
-  if (!silent_.contains(&device)) look_afterwards(device, outcome);
-  return outcome;
-} catch (const InternalErrorException& error) {
-  return {InternalError, error.getMessage()};
-} catch (const std::exception& error) {
-  return {UnexpectedError, error.what()};
+  const bool is_final = refusal && (*refusal)->code == FlashNotAllowed.code && !StopSignals::last();
+  return is_final ? withdraw(device, *refusal) : refusal;
+}
+
+void FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
+  if (!took_firmware_ || !flashed_->ask) return run_->missing.forget(flashed_);
+  const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
+  const MissingDevices::State state = wait_until_back(*run_, flashed_, has_failed);
+  if (state == MissingDevices::back) return;
+  is_silent_ = state == MissingDevices::silent;
+  if (device.getCtrl() == &device) return run_->lost_controllers.set(device.getID(), true);
+  if (!has_failed) outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
+  outcome.remark(is_silent_ ? "It hasn't answered since" : "It isn't ready since");
+  if (is_silent_ && !has_failed) outcome.remark(new_firmware_may_wait);
 }
 
 void FlashTask::require_node(const FlashDeviceBase& device) {
@@ -200,19 +230,11 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
+void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome,
+                                std::chrono::steady_clock::duration patience) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
-  const bool may_be_away = !has_failed && !waits;
-  const auto start = host::machine().steady_now();
-  const auto problem = look(device, to_be_back, may_be_away, [&] { return checkDevice(device); });
-  // The look has no eyes for it where a bad status is ignored.
-  const bool may_be_silent = problem || run_->options.hasOpt("force-ignore-bad-dev-status");
-  std::optional<Outcome> failure;
-  if (may_be_away && may_be_silent && !is_controller_lost(device))
-    failure = find_silence(device, to_be_back - (host::machine().steady_now() - start));
-  if (failure)
-    outcome = *failure;
-  else if (problem)
+  const auto problem = look(device, patience, !has_failed && !waits, [&] { return checkDevice(device); });
+  if (problem)
     outcome.remark(std::string(problem->reason()) +
                    (waits ? " The drive's new firmware still waits for the reboot." : ""));
 } catch (const std::exception&) {  // the flash itself has ended
@@ -227,7 +249,7 @@ void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
     if (!text.empty()) text += "\n";
     logger().printf(logs, "%s Complete flash, status %d\n%s", CommonTime().toStr().c_str(), outcome->code,
                     text.c_str());
-    const std::string description = is_controller_lost(device) || silent_.contains(&device)
+    const std::string description = is_controller_lost(device) || is_silent_
                                         ? chosen_.at(&device).title
                                         : text_or_id(device, &FlashDeviceBase::toStr);
     logger().printf(engineering, "\n%sCompleted flash of device: %s %s%s%s", rule, description.c_str(), text.c_str(),

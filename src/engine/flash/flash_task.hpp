@@ -47,18 +47,19 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// For devices that are busy with their new firmware. Not every driver is told how long a command may take.
   static constexpr Period MAX_HEARTBEAT_PERIOD_FOR_FLASH = std::chrono::seconds(300);
 
-  /// Whether nobody has to end something before: the device's controller, or another device.
-  virtual OutcomeOr<MayBeFlashed> wait_for_its_turn(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
+  /// Whether its controller has ended what it does with the device.
+  virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
+  /// The arrays whose other drives wait while the device starts with its new firmware.
+  virtual MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase&) const { return {}; }
+  /// How the device is asked whether it is back, with what it says now, right before its flash. Without a question it
+  /// is taken to be back.
+  virtual MissingDevices::Device how_to_ask(const hal::FlashDeviceBase&) { return {}; }
+  /// Sets `took_firmware_`.
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
   virtual Outcome withdraw(hal::FlashDeviceBase&, Outcome refusal) { return refusal; }
-  /// Whether its controller holds the new firmware for it until the next boot. Otherwise the device has taken it, and
-  /// may be away for a while.
+  /// Whether its controller holds the new firmware for it until the next boot.
   virtual bool waits_for_boot(const hal::FlashDeviceBase&) const { return false; }
-  /// How the flash of a device ends that took the firmware, and doesn't come to answer within that time.
-  virtual std::optional<Outcome> find_silence(const hal::FlashDeviceBase&, std::chrono::steady_clock::duration) {
-    return std::nullopt;
-  }
   virtual std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const;
   virtual std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const;
 
@@ -85,14 +86,18 @@ class FlashTask : public SafeTask, public PrintableInterface {
     return device.getCtrl() && run_->lost_controllers.contains(device.getCtrl()->getID());
   }
 
-  std::set<const hal::FlashDeviceBase*> silent_;  ///< since their flash. Whatever they are asked takes minutes
+  bool took_firmware_ = false;  ///< the device at work: a piece at least, or it may have taken the only one
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
+  /// All that has to be well before the device gets anything.
+  OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device);
+  /// Waits for the device at work after its flash. One that isn't back has failed, and holds up others.
+  void wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
-  /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for. A
-  /// device that `needs_time` to come back is, too.
+  /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for. So is
+  /// a device, or its array, that `needs_time` after its flash.
   OutcomeOr<MayBeFlashed> look(const hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience,
                                bool needs_time, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem);
   /// Reads the device afresh, and tells whether it and all that it works with are there and well.
@@ -104,7 +109,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
   /// Remarks what is wrong with the device after its flash. That changes nothing else.
-  void look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome);
+  void look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome, std::chrono::steady_clock::duration patience);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 
@@ -118,6 +123,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
     bool is_behind_array;  ///< a controller that answers questions of its own
   };
   std::map<const hal::FlashDeviceBase*, Chosen> chosen_;
+  MissingDevices::Place flashed_;  ///< the device at work
+  bool is_silent_ = false;         ///< the device at work, since its flash. Whatever it is asked takes minutes
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

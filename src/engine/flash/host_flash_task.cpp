@@ -63,6 +63,19 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
+MissingDevices::Device HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device) {
+  const auto tree = context().system.getDeviceTree();  // keeps the device
+  if (device.isType(hal::TypeKestroArray))
+    return {.ask = [tree, &device]() -> MissingDevices::Readiness {
+      return {.answers = device.commands().BMIC_Answers(device.getID())};
+    }};
+  const auto ask = [tree, &device] {
+    return hal::FlashDevice::readiness_after_news([&] { return device.commands().SCSI_TestUnitReady(device.getID()); });
+  };
+  if (!ask().answers) return {};  // then its silence tells nothing
+  return {.ask = ask};
+}
+
 Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   require_node(device);
   if (auto* const processor = dynamic_cast<SEP*>(&device)) return tryFlash(*processor);
@@ -94,6 +107,7 @@ Outcome HostFlashTask::tryKestroCtrlFlash(Ctrl& controller) {
   hal::Flashed taken = false, flashed = false;  // each controller is flashed twice
   {
     const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+    took_firmware_ = true;  // as far as anybody knows
     taken = hardware.KA_Flash(id, image);
     if (taken) {
       host::machine().sleep(std::chrono::milliseconds(500));
@@ -128,9 +142,12 @@ std::string HostFlashTask::ask_pending_firmware(const Ctrl& controller) {
 Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const {
   const std::string name = name_of(controller), target = getTargetFirmwareVersion(controller);
   const auto is_pending = [&](const std::string& version) { return compare_versions(pending, version) == 0; };
-  if (pending.empty() && controller.is_silent())
-    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since\n"
-                                     << "Reboot the host and run this package again";
+  if (pending.empty() && controller.is_silent()) {
+    // It may have died of its firmware, and the reboot would activate that of others.
+    const bool others_wait = logger().eventCount(ComponentLogger::reboot_needed) != 0;
+    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since"
+                                     << (others_wait ? "" : "\nReboot the host and run this package again");
+  }
   if (pending.empty()) return DeferredFlashSuccess;  // not every controller tells
   if (is_pending(target)) {
     logger().printf(logs, "Kestro Array flash confirmed successfully\n");

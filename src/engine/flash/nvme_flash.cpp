@@ -14,34 +14,36 @@ bool is_taken(const hal::NvmeImageSent& sent) { return sent.succeeded || sent.wa
 
 }  // namespace
 
-DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) const {
+DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes image) {
   hal::DeviceCommands& hardware = disk.commands();
   const std::string id = disk.getID();
   const CommonLock<hal::StorageApiInterface> all_steps(*disk.getInterface());
   logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
-  const auto falls_silent = [&](const hal::NvmeImageSent& sent) {
-    return !is_taken(sent) && !sent.refused && !ask_until(to_be_back, question_for(disk));
+  const auto falls_silent = [&, ask = how_to_ask(disk).ask](const hal::NvmeImageSent& sent) {
+    return !is_taken(sent) && !sent.refused && !ask_until(to_be_back, [&] { return ask().answers; });
   };
   const auto first = hardware.NVME_WriteBuffer(id, image);
   if (!first) return {.runs_target = false};
+  took_firmware_ = first->any;
   // One that doesn't answer then is changing over.
   if (first->succeeded && hardware.NVME_ActivateWithoutReset(id).value_or(true)) {
     logger().printf(engineering,
                     "Deffered update is successful\nReboot the machine to activate the firmware\n"
                     "Immediate update is successful\n");
-    return {.sent = {.all = true}};
+    return {.sent = {.all = true}, .is_active = true};
   }
-  if (falls_silent(*first)) return {.any = first->any};
+  if (falls_silent(*first)) return {};
   logger().printf(engineering,
                   "Failed to flash the NVME Drive\nPerforming the NVME Firmware flash using fall back mode.... \n");
   const auto second = hardware.NVME_WriteBuffer(id, image).value_or(hal::NvmeImageSent());
+  took_firmware_ = took_firmware_ || second.any;
   if (is_taken(second)) return {.sent = {.all = true}};
   logger().printf(engineering, "Failed to flash the NVME Drive\n%s", second.failure.c_str());
   if (is_taken(*first)) {
     logger().printf(engineering, "The drive has taken the firmware before, and runs it after a reboot\n");
     return {.sent = {.all = true}};
   }
-  if (falls_silent(second)) return {.any = first->any || second.any};
+  if (falls_silent(second)) return {};
   return {.runs_target = false, .may_hold_image = first->all_but_last || second.all_but_last};
 }
 
@@ -51,10 +53,9 @@ Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
   const Sending sending = send_to_nvme(disk, image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sending.sent));
-  if (sending.sent) return DeferredFlashSuccess;
-  if (!sending.runs_target) return silent_failure(disk, FlashFailed, sending.any);
+  if (sending.sent) return sending.is_active ? ActivatedFlashSuccess : DeferredFlashSuccess;
   Outcome failure = Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
-  if (sending.may_hold_image) failure.remark(new_firmware_may_wait);
+  if (sending.may_hold_image || !sending.runs_target) failure.remark(new_firmware_may_wait);
   return failure;
 }
 

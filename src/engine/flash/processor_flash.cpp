@@ -15,6 +15,7 @@ bool HostFlashTask::resets_after_flash(const SEP&) { return false; }
 hal::Flashed HostFlashTask::send_image(const SEP& processor) {
   const hal::DeviceCommands::ConstBytes image = getFirmwareImageFor(processor);
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
+  took_firmware_ = true;  // as far as anybody knows
   hal::Flashed flashed = processor.commands().SEP_Flash(processor.getID(), image, resets_after_flash(processor));
   logger().printf(logs, "%s\n", result(flashed));
   return flashed;

@@ -8,8 +8,8 @@
 #include <set>
 #include <string>
 
-#include "engine/flash/awaited_drives.hpp"
 #include "engine/flash/background_activity_control.hpp"
+#include "engine/flash/missing_devices.hpp"
 #include "engine/hal/storage_api_interface.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/common_time.hpp"
@@ -50,12 +50,13 @@ struct RunContext {
   CommonTime start = CommonTime();
   PausedControllers paused_controllers = {};
   LostControllers lost_controllers = {};
-  AwaitedDrives silent_drives = {};
-  /// Those that aren't ready since their flash, by the MegaRAID controller whose arrays wait for them.
-  std::map<std::string, AwaitedDrives> starting_drives = {};
-  std::atomic<bool> has_waited_in_vain = false;  ///< for a drive that held up the next one (wait_for_drives.hpp)
-  std::optional<LastWords> last_words;           ///< until the first flash
-  std::optional<StopSignals> stop_signals;       ///< from then on to the end of the run
+  MissingDevices missing = {};
+  // What a run waited for in vain (its_turn.hpp). It does so only once:
+  std::atomic<bool> has_waited_in_vain = false;    ///< somebody who held up the next device
+  std::atomic<bool> has_waited_for_start = false;  ///< a drive to be ready before its own flash
+  std::string advice = {};                         ///< what a person has to heed after the run
+  std::optional<LastWords> last_words;             ///< until the first flash
+  std::optional<StopSignals> stop_signals;         ///< from then on to the end of the run
 };
 
 }  // namespace KestroComponent

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/sense_data.hpp"
+
 namespace hal {
 
 /// The ways in which a drive takes new firmware by WRITE BUFFER or DOWNLOAD MICROCODE, as one byte of flags.
@@ -35,7 +37,8 @@ struct Flashed {
 
   bool succeeded;
   std::string remark;
-  bool may_wait;  ///< though it failed, the device may have got all of the new firmware
+  /// Though it failed, the device may have got all of the new firmware. When it succeeded: nobody has confirmed it.
+  bool may_wait;
 };
 
 /// Whether a device took an image.
@@ -75,12 +78,14 @@ class DeviceCommands {
   virtual bool leaves_questions_open(const std::string& /*id*/) { return false; }
 
   /// What a device says when it is asked once, by TEST UNIT READY.
-  enum class Readiness {
-    silent,  ///< it says nothing that tells
-    not_ready,
-    becoming_ready,  ///< it has started, and needs nobody's help
-    has_news,
-    ready,
+  struct Readiness {
+    bool answers = false;  ///< also that it doesn't know the question
+    bool is_ready = false;
+    std::uint8_t status = 0;  ///< why it isn't ...
+    SenseData sense = {};     ///< ... and what it says besides
+
+    bool has_news() const { return sense.key == SenseData::unit_attention; }
+    bool operator==(const Readiness&) const = default;
   };
   virtual Readiness SCSI_TestUnitReady(const std::string& id) = 0;
 

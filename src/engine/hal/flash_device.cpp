@@ -244,11 +244,10 @@ DeviceCommands::Readiness Disk::readiness() const {
 }
 
 DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask) {
-  using enum DeviceCommands::Readiness;
   constexpr int most_news = 8;
   for (int news = 0, silences = 0;;) {
     const auto told = ask();
-    const bool is_final = told == has_news ? ++news > most_news : told != silent || ++silences == 2;
+    const bool is_final = told.has_news() ? ++news > most_news : told.answers || ++silences == 2;
     if (is_final) return told;
   }
 }

@@ -66,6 +66,7 @@ int ComponentMain::run(int count, const char* const* words) {
 void ComponentMain::print_summary(const Outcome& outcome) {
   ComponentLogger& logger = run_->logger;
   std::string report = logger.generateReport();
+  if (!run_->advice.empty()) report += "\n" + run_->advice;
   if (logger.eventCount(ComponentLogger::flash_failed) + logger.eventCount(ComponentLogger::refused_by_component) != 0)
     report += "\nSee log at " + generateSummaryLogPath(*run_) + " for details";
   if (!report.empty()) report = "\nSummary Messages\n================\n" + report + "\n\n";

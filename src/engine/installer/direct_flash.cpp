@@ -5,7 +5,7 @@
 
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
-#include "engine/flash/wait_for_drives.hpp"
+#include "engine/flash/its_turn.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -32,12 +32,8 @@ template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
   static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
-  /// Nobody knows which drives behind a controller share an array.
-  static OutcomeOr<MayBeFlashed> wait_for_array(RunContext& run, const DunmarDrive& next) {
-    const std::string controller = next.getXmlCtrlID();
-    if (run.lost_controllers.contains(controller)) return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
-    if (!next.is_in_array()) return MayBeFlashed();
-    return wait_for_drives(run, run.starting_drives[controller], " isn't ready since its flash", next.title());
+  static bool is_controller_lost(RunContext& run, const DunmarDrive& drive) {
+    return run.lost_controllers.contains(drive.controller_key());
   }
 };
 
@@ -45,7 +41,7 @@ template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
-  static OutcomeOr<MayBeFlashed> wait_for_array(RunContext&, const PelloxDrive&) { return MayBeFlashed(); }
+  static bool is_controller_lost(RunContext&, const PelloxDrive&) { return false; }
 };
 
 /// Puts the chosen drives that may be flashed into drivesToFlash.
@@ -107,14 +103,17 @@ OutcomeOr<MayBeFlashed> check_status(RunContext& run, const DirectDrive& drive) 
 /// The drive gets what it runs afterwards.
 template <class Drive>
 Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) try {
+  report_begin(run, drive);
   const std::string image = image_for_drives(run);
   const Outcome failed = Outcome(DriveFlashFailed) << "Device flashing failed to " + drive.title();
   if (image.empty()) {
     run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
     return failed;
   }
-  OutcomeOr<MayBeFlashed> refusal = wait_for_silent_drives(run, drive.title());
-  if (!refusal) refusal = Traits<Drive>::wait_for_array(run, drive);
+  if (Traits<Drive>::is_controller_lost(run, drive))
+    return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
+  OutcomeOr<MayBeFlashed> refusal = wait_for_others(run, drive.title(), drive.arrays());
+  if (StopSignals::last()) return cancel(run, drive.title());
   if (refusal) return *refusal;
   const auto may_be_flashed = [&, chosen = drive, is_first = true](const Drive& now) mutable {
     refusal = check_status(run, now);
@@ -122,13 +121,15 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
     is_first = is_first && refusal;
     return !refusal;
   };
-  const hal::Flashed flashed = drives.flash(drive, image, may_be_flashed);
+  const std::optional<hal::Flashed> flashed = drives.flash(drive, image, may_be_flashed);
+  if (!flashed) return cancel(run, drive.title());
   Outcome outcome = refusal                                   ? *refusal
-                    : !flashed                                ? failed
+                    : !*flashed                               ? failed
+                    : flashed->may_wait                       ? Outcome(UnconfirmedDriveFlash)
                     : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
                                                               : Outcome(DeferredDriveFlashSuccess);
-  if (!flashed.remark.empty()) outcome.remark(flashed.remark);
-  if (flashed.may_wait) outcome.remark(new_firmware_may_wait);
+  if (!flashed->remark.empty()) outcome.remark(flashed->remark);
+  if (flashed->may_wait && !*flashed) outcome.remark(new_firmware_may_wait);
   return outcome;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};
@@ -139,15 +140,9 @@ void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vect
   filter(run, drives, chosen);
   for (const Drive& drive : drives.drivesToFlash) {
     const SignalBlock whole_drive;  // a signal takes effect between two drives
-    Outcome outcome = FlashingInterrupt;
-    if (StopSignals::last()) {
-      run.logger.printf(logs | terminal, "Canceling Flash of <%s>\n", drive.title().c_str());
-    } else {
-      report_begin(run, drive);
-      Drive flashed = drive;
-      outcome = flash(run, drives, flashed);
-      report_end(run, flashed, outcome);
-    }
+    Drive flashed = drive;
+    const Outcome outcome = StopSignals::last() ? cancel(run, drive.title()) : flash(run, drives, flashed);
+    if (outcome->code != FlashingInterrupt.code) report_end(run, flashed, outcome);
     run.logger.logEvent(outcome->counts_as);
     drives.outcome.add(outcome);
     drives.flashSummary += "[" + drive.title() + "]: " + std::to_string(outcome->code) + "\n" + outcome.text() + "\n";

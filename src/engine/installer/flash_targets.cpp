@@ -264,12 +264,11 @@ bool leaves_questions(const FlashDeviceBase& device) {
 
 /// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
 bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::duration patience = to_be_back) {
-  using enum hal::DeviceCommands::Readiness;
   const auto* const drive = dynamic_cast<const Disk*>(&device);
   if (!drive) return false;
   const auto readiness = ask_until(
-      patience, [&] { return drive->readiness(); }, [](auto told) { return told == ready || told == silent; });
-  if (readiness != ready) return false;
+      patience, [&] { return drive->readiness(); }, [](const auto& told) { return told.is_ready || !told.answers; });
+  if (!readiness.is_ready) return false;
   device.refresh();
   return impose_flash_method(device) && !leaves_questions(device);
 }

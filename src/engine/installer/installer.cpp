@@ -11,6 +11,7 @@
 #include "engine/direct/pellox_drive_interface.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
+#include "engine/flash/its_turn.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"
@@ -98,8 +99,18 @@ void inventoryPelloxDrives(InstallerState& state) {
   const auto controller = std::make_shared<PelloxDriveInterface>(run->logger, run->directory);
   state.pellox.discoveredDrives = controller->CreatePelloxDeviceTree();
   state.pellox.flash = [run, controller](const PelloxDrive& drive, const std::string& image,
-                                         const auto& may_be_flashed) {
-    return controller->runPelloxFlash(drive, image, may_be_flashed);
+                                         const auto& may_be_flashed) -> std::optional<hal::Flashed> {
+    std::optional<MissingDevices::Place> missing;
+    const hal::Flashed flashed = controller->runPelloxFlash(drive, image, [&](const PelloxDrive& now) {
+      if (StopSignals::last() || !may_be_flashed(now)) return false;
+      missing = run->missing.add({.title = drive.title(), .ask = [controller, now]() -> MissingDevices::Readiness {
+                                    return {.answers = controller->finds(now)};
+                                  }});
+      return true;
+    });
+    if (!missing && StopSignals::last()) return std::nullopt;
+    if (!missing || wait_until_back(*run, *missing, !flashed) == MissingDevices::back) return flashed;
+    return hal::Flashed(false, "It hasn't answered since", true);
   };
 }
 
@@ -174,6 +185,16 @@ class DunmarFlash : public SafeTask {
  private:
   const std::shared_ptr<InstallerState> state_;
   const std::vector<DunmarDrive> chosen_;
+};
+
+/// Asks those once more that weren't back from their flash: no other device has waited for the last one.
+class LastLook : public SafeTask {
+ public:
+  explicit LastLook(std::shared_ptr<RunContext> run) : SafeTask(std::chrono::seconds(120)), run_(std::move(run)) {}
+  void run() override { run_->missing.find(); }
+
+ private:
+  const std::shared_ptr<RunContext> run_;
 };
 
 /// Whom a task was given up for.
@@ -266,7 +287,20 @@ Outcome Installer::install() {
   state_.run->stop_signals.emplace();
   pelloxflashTargets(state_, targets.pellox);
   flash_watched(targets.dunmar);
-  return outcome_with_gaps(state_, flashTargets(targets.devices));
+  const Outcome outcome = outcome_with_gaps(state_, flashTargets(targets.devices));
+  warn_of_reboot();
+  return outcome;
+}
+
+void Installer::warn_of_reboot() {
+  RunContext& run = *state_.run;
+  const unsigned waiting = run.logger.eventCount(ComponentLogger::reboot_needed);
+  if (waiting == 0 || !run.missing.first_silent()) return;
+  run_watched({std::make_shared<LastLook>(state_.run)});
+  if (const auto silent = run.missing.first_silent())
+    run.advice = "Don't reboot the host before you know why " + *silent +
+                 " hasn't answered since its flash: the reboot activates the new firmware of " +
+                 std::to_string(waiting) + " other device(s)";
 }
 
 void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
@@ -310,13 +344,6 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
                               "%s may do no work of its own now, such as rebuilding an array. It goes on when the host "
                               "has been rebooted\n",
                               controller.c_str());
-  const unsigned waiting = state_.run->logger.count(ComponentLogger::reboot_needed);
-  if (const auto silent = state_.run->silent_drives.first(); silent && waiting != 0)
-    state_.run->logger.printf(
-        summary | engineering | terminal,
-        "Don't reboot the host before you know why %s hasn't answered since its flash: the reboot "
-        "activates the new firmware of %u other device(s)\n",
-        silent->c_str(), waiting);
   if (!complete) {
     for (const Task& task : tasks) report_unfinished(state_.run->logger, ids_of(task->unfinished()), *task);
     return unconfirmed();

@@ -23,6 +23,8 @@ class Installer {
   OutcomeOr<RunGoesOn> initialize(int count, const char* const* words);
   OutcomeOr<RunGoesOn> search_devices();
   Outcome install();
+  /// One that is silent may have died of what the reboot gives others.
+  void warn_of_reboot();
   /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
   void flash_watched(const std::vector<DunmarDrive>& chosen);
   Outcome flashTargets(const hal::FlashDevices& chosen);

@@ -27,9 +27,10 @@ struct DirectDrives {
 
   /// Flashes the drive with the image file, and tells whether that succeeded, with a remark if there is more to say.
   /// The drive's own record gets what it runs afterwards. Whoever calls this reports and counts the outcome, and says
-  /// whether the drive may be flashed: it is read afresh for that before the first byte is sent.
+  /// whether the drive may be flashed: it is read afresh for that before the first byte is sent. Nothing when the run
+  /// was told to end before.
   using Judge = std::function<bool(const Drive& now)>;
-  std::function<hal::Flashed(Drive& drive, const std::string& image, const Judge& may_be_flashed)> flash;
+  std::function<std::optional<hal::Flashed>(Drive& drive, const std::string& image, const Judge& may_be_flashed)> flash;
 
   Outcome outcome = outcomes::NothingToFlash;  ///< the worst
   std::string flashSummary;

@@ -5,9 +5,9 @@
 
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
+#include "engine/flash/its_turn.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/megaraid/drives.hpp"
-#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/files.hpp"
 
 namespace megaraid {
@@ -53,20 +53,36 @@ const Way for_activation{"SCSI Write Buffer mode 0x0E",
                          1 << 24};
 const Way by_ata{"ATA passthrough mode 0x03", download_microcode, block_size << 16, block_size};
 
-using Readiness = hal::DeviceCommands::Readiness;
+using Bytes = std::vector<std::uint8_t>;
+using KestroComponent::MissingDevices;
+using Readiness = MissingDevices::Readiness;
 
-/// Not all controllers pass the question on.
-Readiness ask_readiness(const Controller& controller, std::uint16_t drive) {
-  using enum Readiness;
-  return hal::FlashDevice::readiness_after_news([&] {
-    ScsiCommand question{.drive = drive, .cdb = std::vector<std::uint8_t>(6), .timeout = 30};
-    const Status status = send(controller, question);
-    if (status == done) return ready;
-    const SenseData sense = SenseData::parse(question.sense);
-    if (sense.key == SenseData::unit_attention) return has_news;
-    if (sense.is_becoming_ready()) return becoming_ready;
-    return status < unfinished || question.status != 0 ? not_ready : silent;
-  });
+/// What a drive answers to a command without consequences. Its controller may do so in its place, but one that finds no
+/// such drive knows of no life.
+Readiness ask_drive(const Controller& controller, std::uint16_t drive, std::vector<std::uint8_t> cdb,
+                    host::Bytes reply = {}) {
+  ScsiCommand question{.drive = drive,
+                       .cdb = std::move(cdb),
+                       .direction = reply.empty() ? Direction::none : Direction::from_device,
+                       .data = reply,
+                       .timeout = 30};
+  const Status status = send(controller, question);
+  if (status == done) return {.answers = true, .is_ready = true};
+  const bool is_refused = status < unfinished && status != no_such_drive;
+  return {.answers = is_refused || question.status != 0,
+          .status = question.status != 0 ? question.status : static_cast<std::uint8_t>(status),
+          .sense = SenseData::parse(question.sense)};
+}
+
+Readiness test_unit_ready(const Controller& controller, std::uint16_t drive) {
+  return hal::FlashDevice::readiness_after_news([&] { return ask_drive(controller, drive, Bytes(6)); });
+}
+
+/// Any answer to INQUIRY shows that it lives.
+Readiness inquire(const Controller& controller, std::uint16_t drive) {
+  std::array<std::uint8_t, 36> reply{};
+  const bool answers = ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, reply).answers;
+  return {.answers = answers, .is_ready = answers};
 }
 
 class Flash {
@@ -85,12 +101,15 @@ class Flash {
   /// An NVMe drive has only one way to get its firmware. A failure that another attempt follows alarms nobody.
   Status FlashPDFirmware(const Way& way, bool is_last);
   /// Waits for the drive to be back and well, also for the sake of those that come after it. `now` gets what it is like
-  /// then. `taken`: it took the image.
-  hal::Flashed look_afterwards(DunmarDrive& now, bool taken) const;
+  /// then. `taken`: it took the image. Nothing when it got none because the run was told to end.
+  std::optional<hal::Flashed> look_afterwards(DunmarDrive& now, bool taken);
 
  private:
-  /// For a drive of which its controller doesn't tell any more, or tells that it has failed.
-  hal::Flashed report_missing(const DunmarDrive& now, bool taken, bool answers) const;
+  hal::Flashed report_missing(DunmarDrive& now, bool taken, MissingDevices::State state) const;
+  /// Whether the controller is at a loss for words, and not only about the drive.
+  bool is_controller_silent(seconds patience) const;
+  /// With what the drive says right before it gets anything.
+  MissingDevices::Device how_to_ask() const;
   bool fits(const Way& way) const;
   Status wait_until_allowed(Megaraid_DriveInfo& info) const;
   /// Says why the drive may not be flashed now. Nothing when it may.
@@ -109,19 +128,16 @@ class Flash {
   template <class Work>
   Status while_offline(Work&& work) const;
   Status send_logged(const char* name, ScsiCommand& command) const;
-  /// Waits for a drive that starts, or is still away.
-  Readiness wait_until_ready() const;
-
   KestroComponent::RunContext& run_;
   const Controller& controller_;
   const DunmarDrive drive_;
   const std::span<const std::uint8_t> image_;
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
-  DunmarDrive before_ = drive_;  ///< as it was right before it took any of an image
-  bool was_ready_ = false;       ///< and said so. Only drives of arrays are asked
-  bool has_begun_ = false;       ///< it took at least a piece of an image
-  bool may_hold_image_ = false;  ///< all of it, though it may not have said so
+  DunmarDrive before_ = drive_;                        ///< as it was right before it took any of an image
+  std::optional<MissingDevices::Place> missing_ = {};  ///< where others find it, from then on
+  bool has_begun_ = false;                             ///< it took at least a piece of an image
+  bool may_hold_image_ = false;                        ///< all of it, though it may not have said so
 };
 
 bool Flash::fits(const Way& way) const {
@@ -161,8 +177,8 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
   const char* const problem = ask_until(
       once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
   if (problem) return refuse(problem);
-  if (!is_nvme && before_.is_in_array() && !was_ready_)
-    was_ready_ = ask_readiness(controller_, drive_.device_id) == Readiness::ready;
+  if (!missing_) missing_ = run_.missing.add(how_to_ask());
+  if (!has_begun_ && StopSignals::last()) return refuse("The run was told to end");
   const Status status = is_nvme ? DoPDFirmwareDownloadNVMe() : download_when_prepared(way);
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
@@ -347,57 +363,67 @@ Status Flash::send_logged(const char* name, ScsiCommand& command) const {
   return status;
 }
 
-Readiness Flash::wait_until_ready() const {
-  const auto ask = [&] { return ask_readiness(controller_, drive_.device_id); };
-  return ask_until(to_be_back, ask,
-                   [](Readiness told) { return told != Readiness::becoming_ready && told != Readiness::silent; });
+MissingDevices::Device Flash::how_to_ask() const {
+  const std::uint16_t id = drive_.device_id;
+  Readiness (*question)(const Controller&, std::uint16_t) = nullptr;
+  Readiness told;
+  if (before_.interface_type != names::ATTR_VALUE_INTERFACE_NVME) {
+    question = before_.is_in_array() ? test_unit_ready : inquire;
+    told = come_to_be_ready(run_, [&] { return question(controller_, id); });
+    if (!told.answers) question = nullptr;  // then its silence tells nothing
+  }
+  const auto ask = [question, controller = controller_, before = before_, &logger = logger_]() -> Readiness {
+    const host::Asking asked(in_words(controller));
+    DunmarDrive now = before;
+    if (read_again(controller, now, logger) != done || (now.has_failed() && !before.has_failed())) return {};
+    return question ? question(controller, now.device_id) : Readiness{.answers = true};
+  };
+  return {.title = drive_.title(), .arrays = before_.arrays(), .ask = ask, .was_ready = told.is_ready};
 }
 
-hal::Flashed Flash::look_afterwards(DunmarDrive& now, bool taken) const {
+std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken) {
   const auto read = [&] { return read_again(controller_, now, logger_); };
+  if (!has_begun_) {
+    if (missing_) run_.missing.forget(*missing_);
+    if (StopSignals::last()) return std::nullopt;
+    if (ask_until(once_more, read, is_done) != done && is_controller_silent(to_be_back))
+      run_.lost_controllers.set(now.controller_key(), true);
+    return false;
+  }
+  const auto start = host::machine().steady_now();
+  const MissingDevices::State state = wait_until_back(run_, *missing_, !taken);
+  if (state != MissingDevices::back) return report_missing(now, taken, state);
   const auto is_well = [&, was_well = before_.fault().empty()](Status told) {
     return told == done && (!was_well || now.fault().empty());
   };
-  const bool answers = ask_until(has_begun_ ? to_be_back : once_more, read, is_well) == done,
-             has_failed = answers && now.has_failed() && !before_.has_failed();
-  if (!answers || has_failed) return report_missing(now, taken, answers);
-  const Readiness told = has_begun_ && was_ready_ ? wait_until_ready() : Readiness::ready;
-  const bool is_starting = told == Readiness::becoming_ready;
-  if (!is_starting && told != Readiness::silent) return {taken, "", !taken && may_hold_image_};
-  (is_starting ? run_.starting_drives[now.getXmlCtrlID()] : run_.silent_drives)
-      .add(now.title(), [controller = controller_, drive = now.device_id, told] {
-        const host::Asking asked(in_words(controller));
-        return ask_readiness(controller, drive) != told;
-      });
-  return {false, is_starting ? "It isn't ready since" : "It hasn't answered since",
-          may_hold_image_ && now.firmware != now.component_firmware};
+  ask_until(taken ? to_be_back - (host::machine().steady_now() - start) : once_more, read, is_well);
+  return hal::Flashed(taken, "", !taken && may_hold_image_);
 }
 
-hal::Flashed Flash::report_missing(const DunmarDrive& now, bool taken, bool answers) const {
-  const auto ask_controller = [&] {
-    Megaraid_ControllerInfo info;
-    return ask(controller_, MegaraidCommand::controller_info, info);
-  };
-  const bool is_controller_silent =
-      !answers && ask_until(has_begun_ ? once_more : to_be_back, ask_controller, is_done) != done;
-  if (!has_begun_) {
-    if (is_controller_silent) run_.lost_controllers.set(now.getXmlCtrlID(), true);
-    return false;
-  }
-  run_.silent_drives.add(now.title(), [controller = controller_, drive = now, &logger = logger_]() mutable {
-    const host::Asking asked(in_words(controller));
-    return read_again(controller, drive, logger) == done && !drive.has_failed();
-  });
-  if (taken && is_controller_silent) return {true, "It hasn't answered since, so the new firmware isn't confirmed"};
-  const std::string state = hal::Health{false, now.state}.word();
-  return {false, answers ? "Its controller calls it " + state + " now" : "It hasn't answered since", may_hold_image_};
+bool Flash::is_controller_silent(seconds patience) const {
+  Megaraid_ControllerInfo info;
+  return ask_until(
+             patience, [&] { return ask(controller_, MegaraidCommand::controller_info, info); }, is_done) != done;
+}
+
+hal::Flashed Flash::report_missing(DunmarDrive& now, bool taken, MissingDevices::State state) const {
+  const bool answers = read_again(controller_, now, logger_) == done;
+  if (state == MissingDevices::starting)
+    return {false, "It isn't ready since", may_hold_image_ && now.firmware != now.component_firmware};
+  if (taken && !answers && is_controller_silent(once_more))
+    return {true, "It hasn't answered since, so the new firmware isn't confirmed", true};
+  const bool has_failed = answers && now.has_failed() && !before_.has_failed();
+  return {false,
+          has_failed ? "Its controller calls it " + hal::Health{false, now.state}.word() + " now"
+                     : "It hasn't answered since",
+          may_hold_image_};
 }
 
 }  // namespace
 
-hal::Flashed runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
-                            DunmarDrive& drive, const std::string& image,
-                            const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
+std::optional<hal::Flashed> runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
+                                           DunmarDrive& drive, const std::string& image,
+                                           const std::function<bool(const DunmarDrive&)>& may_be_flashed) {
   ComponentLogger& logger = run.logger;
   const auto controller = std::ranges::find(controllers, drive.controller.id, &Controller::id);
   if (controller == controllers.end()) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,8 +36,9 @@ Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLog
 /// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it and is well, and what
 /// a person should know besides. As long as the controller isn't prepared for the image, `may_be_flashed` is asked
 /// about the drive as it is now. The run learns of a drive that isn't back, and of a controller that doesn't answer.
-hal::Flashed runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
-                            DunmarDrive& drive, const std::string& image,
-                            const std::function<bool(const DunmarDrive&)>& may_be_flashed);
+/// Nothing when the run was told to end before the drive got anything.
+std::optional<hal::Flashed> runDunmarFlash(KestroComponent::RunContext& run, const std::vector<Controller>& controllers,
+                                           DunmarDrive& drive, const std::string& image,
+                                           const std::function<bool(const DunmarDrive&)>& may_be_flashed);
 
 }  // namespace megaraid

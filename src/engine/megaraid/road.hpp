@@ -17,6 +17,7 @@ namespace megaraid {
 using Status = std::uint32_t;
 
 constexpr Status done = 0;
+constexpr Status no_such_drive = 12;
 constexpr Status unfinished = Megaraid_Frame::unfinished;
 constexpr Status no_controller = 0x8002;
 constexpr Status not_supported = 0x800E;

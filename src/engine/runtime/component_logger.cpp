@@ -53,7 +53,7 @@ std::string ComponentLogger::generateReport() const {
   };
   std::string report;
   for (const auto& [event, before_count, after_one, after_more] : sentences) {
-    const unsigned count = events_[event];
+    const unsigned count = events_[event] + (event == reboot_needed ? events_[reboot_advised].load() : 0);
     if (count == 0) continue;
     if (!report.empty()) report += '\n';
     report += before_count + std::to_string(count) + (count == 1 ? after_one : after_more);

@@ -27,6 +27,7 @@ class ComponentLogger {
     refused_by_user,
     activated,
     reboot_needed,
+    reboot_advised,  ///< the same for a person. The new firmware runs already, or nobody knows
     power_cycle_needed,
     flash_interrupted,
     uncounted,  ///< nothing to do with a flash

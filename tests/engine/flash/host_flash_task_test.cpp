@@ -87,14 +87,16 @@ TEST_F(HostFlash, NeverTakesAFailureForSuccess) {
 }
 
 TEST_F(HostFlash, LetsHotplugEventsGoOnWhateverHappens) {
+  const std::string file = "7473657000.bin", image = read_file(file);
+  write_file(file, "");
+  EXPECT_EQ(flash({"processor"}), 150);
+  EXPECT_EQ(commands(), pause + ", " + resume);
+
+  write_file(file, image);
   hardware->on_call = [](const std::string& call) {
     if (call.starts_with("SEP_Flash")) throw host::Abandoned();
   };
   EXPECT_THROW(flash({"processor"}), host::Abandoned);
-  EXPECT_EQ(commands(), pause + ", " + resume);
-
-  write_file("7473657000.bin", "");
-  EXPECT_EQ(flash({"processor"}), 150);
   EXPECT_EQ(commands(), pause + ", " + resume);
 }
 

@@ -258,6 +258,7 @@ TEST_F(Runs, EndsAfterTheFlashThatAnInterruptMeets) {
   EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer a 14 0 1"});
 }
 
+/// Nobody knows whether it died of its firmware, so the drive on the other adapter gets none.
 TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
   add_sas_drive("a");
   hardware->add("adapter2", names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
@@ -273,9 +274,9 @@ TEST_F(Runs, GivesUpADriveThatStopsAnswering) {
     return ComponentMain({.refresh = std::chrono::milliseconds(5), .patience = 0.005}).run(count, words);
   };
   EXPECT_EQ(run(impatient, {"--silent"}), 6) << output;
-  EXPECT_EQ(sent(), Words{"SCSI_WriteBuffer b 14 0 1"});
+  EXPECT_EQ(sent(), Words());
   EXPECT_NE(output.find("can not be confirmed successful"), std::string::npos) << output;
-  EXPECT_NE(output.find("1 flash attempt failed"), std::string::npos) << output;
+  EXPECT_NE(output.find("2 flash attempts failed"), std::string::npos) << output;
   EXPECT_NE(read_file("Component.log").find("The flash of a isn't confirmed"), std::string::npos);
   driver_returns.set_value();
   left.get_future().wait();

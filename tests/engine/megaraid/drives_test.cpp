@@ -30,7 +30,7 @@ class Drives : public testing::Test {
     const auto may_be_flashed = [&, chosen = drive.serial_number](const DunmarDrive& now) {
       return now.serial_number == chosen;
     };
-    return runDunmarFlash(run, controllers, drive, folder / "image", may_be_flashed);
+    return runDunmarFlash(run, controllers, drive, folder / "image", may_be_flashed).value();
   }
   std::string log() { return logger.verboseLog().readBuffer(); }
 

@@ -1,0 +1,45 @@
+// The waits around a flash: for other devices that are away with their firmware, for the device itself to be ready, and
+// then for it to be back. Being told to end the run ends those before the flash.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+#include "engine/flash/run_context.hpp"
+#include "engine/runtime/ask_until.hpp"
+#include "engine/runtime/outcome.hpp"
+
+namespace KestroComponent {
+
+/// Like `ask_until`, for a device that hasn't got anything yet.
+template <class Ask, class Judge>
+auto ask_before_flash(std::chrono::steady_clock::duration patience, Ask&& ask, Judge&& will_do) {
+  return ask_until(patience, ask, [&](const auto& answer) { return will_do(answer) || StopSignals::last(); });
+}
+
+/// The long wait of a run. Returns whom `find_busy` still finds at the end. A run waits in vain only once, and with
+/// --force-ignore-bad-dev-status never.
+template <class Find>
+auto wait_long(RunContext& run, Find&& find_busy) {
+  auto busy = find_busy();
+  if (!busy || run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) return busy;
+  busy = ask_before_flash(std::chrono::minutes(5), find_busy, [](const auto& found) { return !found; });
+  run.has_waited_in_vain = busy && !StopSignals::last();
+  return busy;
+}
+
+/// Whether a device of these arrays may get firmware, or another one isn't back from its flash.
+OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next, const MissingDevices::Arrays& arrays);
+
+/// What a drive says before its flash. One that still starts is waited for, in vain only once in a run.
+MissingDevices::Readiness come_to_be_ready(RunContext& run, const std::function<MissingDevices::Readiness()>& ask);
+
+/// What a device is after its flash: back when it holds up nobody. One whose flash failed isn't waited for, since the
+/// next device does that, as long as it still does.
+MissingDevices::State wait_until_back(RunContext& run, MissingDevices::Place device, bool has_failed);
+
+/// For a device that gets nothing because the run was told to end.
+Outcome cancel(RunContext& run, const std::string& device);
+
+}  // namespace KestroComponent
