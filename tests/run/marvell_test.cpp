@@ -100,6 +100,20 @@ TEST_F(MarvellPackage, LeavesAFlashAloneThatTakesTooLong) {
   EXPECT_TRUE(tool_call("flash -o pd -i 1 -f")(machine->traffic.log().back())) << "it is called again";
 }
 
+/// Both are boot drives, and may be a mirror. The tool counts the other one anew.
+TEST_F(MarvellPackage, SparesTheOtherDriveWhenOneDies) {
+  const Machine machine{"marvell-drive serial=S1", "marvell-drive serial=S2"};
+  const std::string second = "PD ID: 1\nModel: BOOT480\nSerial: S2\nFirmware version: MV01\n";
+  const auto has_died = [&] { return setting(machine, "pending") != ""; };
+  machine->traffic.answer([&](const Passage& passage) { return tool_call("info -o pd -i 1")(passage) && has_died(); },
+                          printed(second));
+  machine->traffic.answer([&](const Passage& passage) { return tool_call("info -o pd -i 2")(passage) && has_died(); },
+                          printed("No such drive\n"));
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_NE(output.find("It hasn't answered since"), output.npos) << output;
+  EXPECT_EQ(setting(machine, "pending", "marvell-drive-2"), "") << output;
+}
+
 TEST_F(MarvellPackage, FlashesNoDriveWhoseSlotIsNotKnown) {
   for (const char* text : {"Slot count: 2\nActive Slot:\n", "Active Slot: none", ""}) {
     const Machine machine{"marvell-drive", "marvell-drive"};
@@ -116,7 +130,7 @@ TEST_P(MarvellFaults, ClaimNothingThatTheDriveDoesNotHold) {
   const Machine sound{"marvell-drive"};
   EXPECT_EQ(run({"--silent"}), 1) << output;
   const std::vector<Passage> calls = sound->traffic.log();
-  EXPECT_EQ(calls.size(), 8);
+  EXPECT_EQ(calls.size(), 9);
   for (const Passage& call : calls) {
     std::filesystem::remove(folder / "Component.log");
     const Machine machine{"marvell-drive"};
@@ -127,6 +141,7 @@ TEST_P(MarvellFaults, ClaimNothingThatTheDriveDoesNotHold) {
     SCOPED_TRACE(text.str());
     const bool tool_lies = GetParam() == Fault::ignored && tool_call("flash -o pd -i 1 -f")(call);
     EXPECT_TRUE(status > 2 || (status == 1 && (tool_lies || setting(machine, "pending") == "MV02")));
+    EXPECT_TRUE(status == 1 || tool_call("flash -o pd -i 1 -f")(call)) << "one answer was lost";
     EXPECT_TRUE(status == 1 || log("Component").find("mnv_cli") != std::string::npos) << "nobody learns why";
     EXPECT_EQ(run({"--silent"}), 1) << output;
   }

@@ -261,10 +261,12 @@ TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
 
 /// Their controller goes on describing it from memory.
 TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
-  const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
-  put_in_array(machine);
-  EXPECT_EQ(run({"--silent"}), 6) << output;
-  EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
+  for (const bool are_in_array : {true, false}) {
+    const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
+    if (are_in_array) put_in_array(machine);
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
+  }
 }
 
 /// Its last answer got lost, so it is to get the image in another way, too.

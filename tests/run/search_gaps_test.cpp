@@ -126,9 +126,12 @@ TEST_P(Search, MissesNoDeviceInSilence) {
   const Machine up_to_date{GetParam().host};
   EXPECT_EQ(run({"--silent"}), flashed) << output;
   up_to_date->reboot();
+  const auto before = std::ssize(up_to_date->traffic.log());
   EXPECT_EQ(run({"--silent"}), 2) << output;
   EXPECT_FALSE(tells()) << output;
+  const std::vector<Passage> log = up_to_date->traffic.log();
   for (const auto& [command, question] : asked) {
+    if (std::none_of(log.begin() + before, log.end(), command)) continue;  // it is put before a flash
     SCOPED_TRACE(question->name + (" of " + command.device) + testing::PrintToString(command.beginning));
     const auto is_silent = std::make_shared<bool>(true);
     up_to_date->traffic.disturb(

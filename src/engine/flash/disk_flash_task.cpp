@@ -8,7 +8,7 @@
 #include "base/ddff.hpp"
 #include "base/text.hpp"
 #include "engine/flash/held_package.hpp"
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/hal/system_interface.hpp"
 #include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
@@ -88,10 +88,10 @@ MissingDevices::Device DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& dev
   const bool is_ready = is_immediate(*disk) && !array_mates(*disk).empty() &&
                         come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
   const auto ask = [tree, disk, is_ready, protocol = disk->protocol()]() -> MissingDevices::Readiness {
-    // Not every controller passes both questions on.
+    // Not every controller passes both questions on. A lost answer decides nothing, since they are put again.
     const auto tells_version = [&] { return disk->runs("", protocol).has_value(); };
     if (!is_ready && tells_version()) return {.answers = true};
-    const auto told = disk->readiness();
+    const auto told = disk->readiness(1);
     return told.answers || !is_ready ? told : MissingDevices::Readiness{.answers = tells_version()};
   };
   return {.ask = ask, .was_ready = is_ready};
@@ -117,7 +117,7 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
     }
     return nullptr;
   };
-  const Disk* const busy = wait_long(context(), find_busy);
+  const Disk* const busy = wait_long(context(), find_busy, find_busy());
   if (!busy) return MayBeFlashed();
   const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/text.hpp"
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"
@@ -121,7 +121,11 @@ void FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome)
   const MissingDevices::State state = wait_until_back(*run_, flashed_, has_failed);
   if (state == MissingDevices::back) return;
   is_silent_ = state == MissingDevices::silent;
-  if (device.getCtrl() == &device) return run_->lost_controllers.set(device.getID(), true);
+  if (device.getCtrl() == &device) {  // its firmware is to run after the reboot, and may yet
+    run_->lost_controllers.set(device.getID(), true);
+    if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
+    return;
+  }
   if (!has_failed) outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
   outcome.remark(is_silent_ ? "It hasn't answered since" : "It isn't ready since");
   if (is_silent_ && !has_failed) outcome.remark(new_firmware_may_wait);
@@ -171,7 +175,10 @@ OutcomeOr<MayBeFlashed> FlashTask::look(const FlashDeviceBase& device, std::chro
         is_silent = found && controller && controller->is_silent();
         return found;
       },
-      [&, looks = 0](const auto& found) mutable { return !found || (!is_silent && !needs_time && ++looks > 1); });
+      [&, looks = 0](const auto& found) mutable {
+        const bool is_cancelled = !took_firmware_ && StopSignals::last();
+        return !found || is_cancelled || (!is_silent && !needs_time && ++looks > 1);
+      });
   if (controller) run_->lost_controllers.set(controller->getID(), is_silent);
   return problem;
 }

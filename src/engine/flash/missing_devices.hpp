@@ -36,7 +36,8 @@ class MissingDevices {
 
  private:
   struct Entry : Device {
-    /// By its flash, or by a question. Whoever comes then knows that its driver never returned.
+    /// By its flash, or by a question that hasn't returned: whoever comes then knows that its driver hangs. Or nobody
+    /// asks it any more.
     bool is_held = true;
     State last = silent;
     std::chrono::steady_clock::time_point flashed = {};

@@ -53,7 +53,7 @@ Outcome DiskFlashTask::tryNVMEFlash(const Disk& disk) {
   const PeriodGuard patience(*this, MAX_HEARTBEAT_PERIOD_FOR_FLASH);
   const Sending sending = send_to_nvme(disk, image);
   logger().printf(logs, "Nvme Firmware flash status : %s\n", result(sending.sent));
-  if (sending.sent) return sending.is_active ? ActivatedFlashSuccess : DeferredFlashSuccess;
+  if (sending.sent) return sending.is_active ? RebootAdvised : DeferredFlashSuccess;
   Outcome failure = Outcome(FlashFailed) << name_of(disk) << " failed to flash ";
   if (sending.may_hold_image || !sending.runs_target) failure.remark(new_firmware_may_wait);
   return failure;

@@ -51,7 +51,7 @@ struct RunContext {
   PausedControllers paused_controllers = {};
   LostControllers lost_controllers = {};
   MissingDevices missing = {};
-  // What a run waited for in vain (its_turn.hpp). It does so only once:
+  // What a run waited for in vain (waits.hpp). It does so only once:
   std::atomic<bool> has_waited_in_vain = false;    ///< somebody who held up the next device
   std::atomic<bool> has_waited_for_start = false;  ///< a drive to be ready before its own flash
   std::string advice = {};                         ///< what a person has to heed after the run

@@ -239,15 +239,16 @@ std::optional<bool> Disk::runs(const std::string& version, ProtocolType drive) c
   return field_text(inquiry.sProductRevisionLevel) == expected.substr(0, 4);
 }
 
-DeviceCommands::Readiness Disk::readiness() const {
-  return readiness_after_news([&] { return commands().SCSI_TestUnitReady(getID()); });
+DeviceCommands::Readiness Disk::readiness(int most_silences) const {
+  return readiness_after_news([&] { return commands().SCSI_TestUnitReady(getID()); }, most_silences);
 }
 
-DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask) {
+DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask,
+                                               int most_silences) {
   constexpr int most_news = 8;
   for (int news = 0, silences = 0;;) {
     const auto told = ask();
-    const bool is_final = told.has_news() ? ++news > most_news : told.answers || ++silences == 2;
+    const bool is_final = told.has_news() ? ++news > most_news : told.answers || ++silences == most_silences;
     if (is_final) return told;
   }
 }

@@ -108,7 +108,7 @@ class Disk : public FlashDeviceBase {
   /// The question for that, put once. Nothing when the drive doesn't answer.
   std::optional<bool> runs(const std::string& version, ProtocolType drive) const;
 
-  DeviceCommands::Readiness readiness() const;
+  DeviceCommands::Readiness readiness(int most_silences = 2) const;
 
   using FlashDeviceBase::toStr;
   /// The type with the way that firmware takes: "NDU Direct". Empty when the drive doesn't support it.
@@ -128,9 +128,10 @@ class Disk : public FlashDeviceBase {
 /// each second for a while, and longer as long as nothing comes. Nothing when it never does.
 std::optional<bool> changes_over(const std::function<std::optional<bool>()>& runs_it);
 
-/// What a drive says to TEST UNIT READY, which `ask` puts it once, when it has told its news. It is silent when it is
-/// so twice.
-DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask);
+/// What a device says to TEST UNIT READY, which `ask` puts it once, when it has told its news. It counts as silent when
+/// so many answers don't come.
+DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask,
+                                               int most_silences = 2);
 
 }  // namespace FlashDevice
 }  // namespace hal

@@ -5,7 +5,7 @@
 
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/files.hpp"

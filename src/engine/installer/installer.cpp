@@ -11,7 +11,7 @@
 #include "engine/direct/pellox_drive_interface.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"

@@ -5,7 +5,7 @@
 
 #include "base/sense_data.hpp"
 #include "base/text.hpp"
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/hal/flash_device.hpp"
 #include "engine/megaraid/drives.hpp"
 #include "engine/runtime/files.hpp"

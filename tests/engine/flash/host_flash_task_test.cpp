@@ -87,7 +87,7 @@ TEST_F(HostFlash, NeverTakesAFailureForSuccess) {
 }
 
 TEST_F(HostFlash, LetsHotplugEventsGoOnWhateverHappens) {
-  const std::string file = "7473657000.bin", image = read_file(file);
+  const std::string file = "7473657000.bin";
   write_file(file, "");
   EXPECT_EQ(flash({"processor"}), 150);
   EXPECT_EQ(commands(), pause + ", " + resume);

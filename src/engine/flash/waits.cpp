@@ -1,4 +1,4 @@
-#include "engine/flash/its_turn.hpp"
+#include "engine/flash/waits.hpp"
 
 namespace KestroComponent {
 
@@ -8,7 +8,7 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
                                         const MissingDevices::Arrays& arrays) {
   const auto find = [&] { return run.missing.find(arrays); };
   auto missing = find();
-  if (missing && missing->is_asked) missing = wait_long(run, find);
+  if (missing && missing->is_asked) missing = wait_long(run, find, missing);
   if (!missing) return MayBeFlashed();
   run.missing.give_up();
   const std::string why =

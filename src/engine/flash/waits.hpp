@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <string>
+#include <type_traits>
 
 #include "engine/flash/run_context.hpp"
 #include "engine/runtime/ask_until.hpp"
@@ -18,11 +19,10 @@ auto ask_before_flash(std::chrono::steady_clock::duration patience, Ask&& ask, J
   return ask_until(patience, ask, [&](const auto& answer) { return will_do(answer) || StopSignals::last(); });
 }
 
-/// The long wait of a run. Returns whom `find_busy` still finds at the end. A run waits in vain only once, and with
-/// --force-ignore-bad-dev-status never.
+/// The long wait of a run, for somebody whom `find_busy` has found. Returns whom it still finds at the end. A run waits
+/// in vain only once, and with --force-ignore-bad-dev-status never.
 template <class Find>
-auto wait_long(RunContext& run, Find&& find_busy) {
-  auto busy = find_busy();
+auto wait_long(RunContext& run, Find&& find_busy, std::invoke_result_t<Find> busy) {
   if (!busy || run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) return busy;
   busy = ask_before_flash(std::chrono::minutes(5), find_busy, [](const auto& found) { return !found; });
   run.has_waited_in_vain = busy && !StopSignals::last();
