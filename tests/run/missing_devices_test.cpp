@@ -52,8 +52,8 @@ TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
     EXPECT_EQ(version(machine, "sas-drive-2"), "old") << output;
     EXPECT_EQ(version(machine, "sas-drive-4"), "SA02") << output;
-    EXPECT_NE(output.find("1I:0:1 (Kestro Array ZANTRO 0800 in Slot 1) isn't ready since its flash"), output.npos)
-        << output;
+    for (const char* text : {"It isn't ready since", "in Slot 1) isn't ready since its flash"})
+      EXPECT_NE(output.find(text), output.npos) << output;
   }
 }
 
@@ -323,24 +323,29 @@ class SeveralControllers : public DrivePackage {
   SeveralControllers() : DrivePackage("controller") {}
 };
 
+/// Each gets its image twice.
 TEST_F(SeveralControllers, SparesTheOthersWhenOneDies) {
-  const Machine machine{"controller firmware=5.00\ncontroller firmware=5.00"};
   constexpr auto is_flash = [](const Passage& passage) { return simulator::bmic(0xF7)(passage); };
-  std::string dead;
-  int flashes = 0;
-  machine->traffic.disturb(
-      simulator::Fault::timed_out,
-      [&](const Passage& passage) {
-        if (is_flash(passage)) dead = passage.device;
-        flashes += is_flash(passage);
-        return flashes >= 2 && !is_flash(passage) && passage.device == dead;
-      },
-      1'000'000);
-  const auto start = machine->steady_now();
-  EXPECT_EQ(run({"--silent"}), 7) << output;
-  EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(30));
-  EXPECT_EQ(flashes, 2);
-  EXPECT_NE(output.find(" hasn't answered since its flash. Find out why"), output.npos) << output;
+  for (const int lethal : {1, 2}) {
+    const Machine machine{"controller firmware=5.00\ncontroller firmware=5.00"};
+    std::string dead;
+    int flashes = 0;
+    machine->traffic.disturb(
+        simulator::Fault::timed_out,
+        [&](const Passage& passage) {
+          if (flashes == lethal) return passage.device == dead;
+          flashes += is_flash(passage);
+          dead = passage.device;
+          return false;
+        },
+        1'000'000);
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(30));
+    const auto log = machine->traffic.log();
+    EXPECT_EQ(std::ranges::count_if(log, [&](const Passage& p) { return is_flash(p) && p.device != dead; }), 0);
+    EXPECT_NE(output.find(" hasn't answered since its flash. Find out why"), output.npos) << output;
+  }
 }
 
 }  // namespace
