@@ -163,7 +163,8 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
   const auto result =
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
-  told_ = {request.scsiStatus, SenseData::parse(sense)};
+  const std::string status = result ? result->getValueFor(names::ATTR_NAME_SCSI_STATUS) : "";
+  told_ = {leading_number<std::uint8_t>(status), SenseData::parse(sense)};
   is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),

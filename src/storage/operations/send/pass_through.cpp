@@ -134,7 +134,6 @@ OperationReturn write_by_scsi(Core::Device& device, const DeviceOperation& opera
       PrivateSCSICommand command(*request);
       executeCommand(command, *target, result);
       request->commandStatus = command.Request().commandStatus;
-      request->scsiStatus = command.Request().scsiStatus;
       request->rest = command.Request().rest;
     }
   } else if (operation.hasArgument(scsi_command)) {
