@@ -185,7 +185,7 @@ constexpr std::optional<unsigned> hiddenWithout() {
     return unseen::all;
   else if constexpr (isOneOf<Trait, SenseBusParametersTrait>)
     return unseen::drives | unseen::processors;
-  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait>)
+  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait, PassThroughSpecialInquiryTrait>)
     return unseen::only_itself;
   else
     return std::nullopt;
