@@ -52,7 +52,8 @@ int NvmeDriver::Adapter::call(std::uint64_t callback, const std::vector<host::Re
   constexpr std::uint32_t admin_command = 1;
   if (callback != 17 || record_at<le32>(parameters[0].bytes) != admin_command) return unknown_callback;
   auto block = record_at<Nvme_PassThrough>(parameters[1].bytes);
-  block.driverStatus = pass_through(block, buffer_at(parameters[1], offsetof(Nvme_PassThrough, dataAddress)));
+  const std::uint32_t status = pass_through(block, buffer_at(parameters[1], offsetof(Nvme_PassThrough, dataAddress)));
+  if (status != 0) block.driverStatus = status;  // it writes none for what it did
   write(parameters[1], block);
   return 0;
 }

@@ -9,6 +9,7 @@
 #include "engine/hal/command/ata_commands.hpp"
 #include "engine/hal/command/command_requests.hpp"
 #include "engine/hal/command/scsi_commands.hpp"
+#include "engine/hal/device_kind.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/thread.hpp"
 
@@ -132,10 +133,7 @@ StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road othe
   const std::string kind = controller ? attribute(*controller, names::ATTR_NAME_ADAPTER_TYPE) : "";
   if (kind == names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA && device->hasOperation(names::OPERATION_SEND_ATA_COMMAND))
     return Road::ata;
-  for (const std::string_view adapter : {names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA,
-                                         names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA, names::ATTR_VALUE_ADAPTER_TYPE_NVME})
-    if (kind == adapter) return Road::request;
-  return otherwise;
+  return is_adapter(device_type(kind)) ? Road::request : otherwise;
 }
 
 bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,

@@ -4,6 +4,7 @@
 #include "base/ddff.hpp"
 #include "base/payloads.hpp"
 #include "tests/run/drive_package.hpp"
+#include "tests/support/told_controller.hpp"
 
 namespace {
 
@@ -62,12 +63,18 @@ TEST_F(WaitingControllerFirmware, IsNamedLikeThatOfDrives) {
       {"firmware=5.20 pending=6.10", "1 device(s) will run other firmware", 2},
       {"firmware=5.20", "", 2},
   };
-  for (const auto& [versions, named, status] : cases) {
-    const Machine machine{std::string("controller ") + versions};
-    EXPECT_EQ(run({"--silent"}), status) << output;
-    EXPECT_EQ(output.find("The following ") != std::string::npos, *named != 0) << output;
-    EXPECT_NE(output.find(named), std::string::npos) << output;
-  }
+  for (const bool is_older : {false, true})  // it tells less of itself then
+    for (const auto& [versions, named, status] : cases) {
+      const Machine machine{std::string("controller ") + versions};
+      if (is_older) {
+        auto& identity = told::identity(machine->device<simulator::KestroArray>("controller"));
+        identity.dwExtraControllerFlags = 0;
+        identity.dwFixedStructureLength = offsetof(payload::IDENTIFY_CONTROLLER, sPendingFirmwareVersion);
+      }
+      EXPECT_EQ(run({"--silent"}), status) << output;
+      EXPECT_EQ(output.find("The following ") != std::string::npos, *named != 0) << output;
+      EXPECT_NE(output.find(named), std::string::npos) << output;
+    }
 }
 
 /// An array does without one drive at a time. Its controller may also be silent first, and begin later.

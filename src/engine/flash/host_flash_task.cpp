@@ -136,7 +136,10 @@ Outcome HostFlashTask::failure(const std::string& name, const hal::Flashed& flas
 
 std::string HostFlashTask::ask_pending_firmware(const Ctrl& controller) {
   if (controller.getInterface()->exists(controller.getID())) controller.getInterface()->refresh(controller.getID());
-  return controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);
+  // Whether a controller that tells it by its ROM does so before the reboot isn't known.
+  const bool may_be_old = controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION_PENDING_FROM_ROM) ==
+                          names::ATTR_VALUE_FIRMWARE_VERSION_PENDING_FROM_ROM_TRUE;
+  return may_be_old ? "" : controller.getAttr(names::ATTR_NAME_FIRMWARE_VERSION_PENDING);
 }
 
 Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before, const std::string& pending) const {

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/hal/device_kind.hpp"
 #include "engine/runtime/extensions.hpp"
 
 namespace hal {
@@ -53,9 +54,7 @@ std::string StorageApiExtension::device_type(const std::string& id) {
   const std::string type = hardware_->getAttribute(id, names::ATTR_NAME_TYPE);
   if (type != names::ATTR_VALUE_TYPE_HBA) return type;
   const std::string adapter = getAttribute(id, names::ATTR_NAME_ADAPTER_TYPE);
-  const bool known =
-      adapter == names::ATTR_VALUE_ADAPTER_TYPE_CSMI_HBA || adapter == names::ATTR_VALUE_ADAPTER_TYPE_NVME;
-  return known ? adapter : std::string(names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
+  return is_adapter(hal::device_type(adapter)) ? adapter : std::string(names::ATTR_VALUE_ADAPTER_TYPE_GENERIC_HBA);
 }
 
 std::string StorageApiExtension::dumpCache() {

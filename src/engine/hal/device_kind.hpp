@@ -69,6 +69,7 @@ struct DeviceKind {
 /// The kind that a value of names::ATTR_NAME_TYPE stands for.
 DeviceType device_type(std::string_view value);
 
+constexpr bool is_adapter(DeviceType type) { return type >= TypeGenericHba && type < TypeKestroArray; }
 constexpr bool is_controller(DeviceType type) { return type >= TypeGenericHba && type <= TypeKestroArray; }
 constexpr bool is_drive(DeviceType type) {
   return type == TypeDrive || type == TypeDrive4k || type == TypeNonKestroDrive;

@@ -117,7 +117,7 @@ using GetTotalBoardPowerTrait = ControllerTrait<0xED, payload::TOTAL_BOARD_POWER
 using GetDefaultPowerModeTrait = ControllerTrait<0xEE, payload::GET_DEFAULT_POWER_MODE, 3>;
 using GetPowerModeTrait = ControllerTrait<0xEE, payload::GET_POWER_MODE, 1>;
 using FlashControllerFirmwareTrait = ControllerTrait<0xF7, payload::NO_PAYLOAD, 0, Seconds{240}>;
-using FlashControllerFirmwareTofuTrait = ControllerTrait<0xF7, payload::NO_PAYLOAD, 2>;
+using FlashControllerFirmwareTofuTrait = ControllerTrait<0xF7, payload::NO_PAYLOAD, 2, Seconds{240}>;
 using ToggleActiveRomTrait = ControllerTrait<0xFC>;
 
 // A physical drive.
@@ -185,7 +185,7 @@ constexpr std::optional<unsigned> hiddenWithout() {
     return unseen::all;
   else if constexpr (isOneOf<Trait, SenseBusParametersTrait>)
     return unseen::drives | unseen::processors;
-  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait>)
+  else if constexpr (isOneOf<Trait, IdentifyPhysicalDriveTrait, PassThroughSpecialInquiryTrait>)
     return unseen::only_itself;
   else
     return std::nullopt;

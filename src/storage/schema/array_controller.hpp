@@ -57,6 +57,10 @@ class ArrayController : public Core::Device, public ConcreteBMICDevice, public C
   void miss(const typename Trait::Address& address) {
     if (const auto hidden = hiddenWithout<Trait>()) search_gaps::add(partInWords(address), *hidden);
   }
+  /// What a device is that it lists with its tapes. Nobody misses a tape: whoever may miss a disk says so by miss().
+  const SenseControllerCommand<PassThroughSpecialInquiryTrait>& inquired(std::uint16_t device) {
+    return questions.ask<PassThroughSpecialInquiryTrait>(*this, reenumeration(), device);
+  }
   const PhysicalDeviceIterator& physicalDevices() {
     return physicalDevices_.of(*this,
                                [&] { return PhysicalDeviceIterator(handle(), questions.patienceIn(reenumeration())); });

@@ -111,6 +111,7 @@ TEST_F(ControllerOperations, NumberTheSegmentsOfAnImage) {
   EXPECT_EQ(commands[258], "01012C01 D2");
   EXPECT_EQ(commands[301], "01012C2C D2");
   EXPECT_EQ(commands[302], "00000002 F7");
+  EXPECT_EQ(machine->traffic.log()[302].timeout, 240);
   EXPECT_EQ(commands[303], "00000000 99");
 }
 

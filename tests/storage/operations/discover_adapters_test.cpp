@@ -276,6 +276,10 @@ TEST(DiscoverAdapters, ReadNvmeDrives) {
                           {bytes_of(NvmeControllerData{.vendor = 1, .subsystemVendor = 1, .namespaces = 0x7FFFFFFF})});
   EXPECT_EQ(drives(*told::read(machine)).size(), 1);
   EXPECT_LT(machine->traffic.log().size(), 2000) << "namespaces without end";
+  machine->traffic.disturb(Fault::refused, health);
+  EXPECT_EQ(told::value_of(*Core::findDown<Schema::NonKestroArrayPhysicalDrive>(*told::read(machine)).at(0),
+                           ATTR_NAME_STATUS),
+            "OK");
   machine->traffic.disturb(Fault::failed, identify, 1000);
   EXPECT_EQ(drives(*told::read(machine)).size(), 0);
 }

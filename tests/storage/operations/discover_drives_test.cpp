@@ -1,4 +1,5 @@
 #include <bit>
+#include <variant>
 
 #include "storage/core/relatives.hpp"
 #include "storage/schema/array.hpp"
@@ -12,7 +13,7 @@ using namespace told;
 using Configuration = payload::LOGICAL_DRIVE_CONFIG;
 using Status = payload::LOGICAL_DRIVE_STATUS;
 
-constexpr std::uint8_t original_configuration = 0x55;
+constexpr std::uint8_t original_configuration = 0x55, special_inquiry = 0x92;
 constexpr std::uint16_t first_set = 900, second_set = 950;  ///< in the unused part of a reply
 
 /// Says where the set of drives stands, and which of the first eight are in it.
@@ -147,17 +148,54 @@ TEST(DiscoverDrives, ReachesThemOnceTheControllerListsThem) {
   EXPECT_EQ(serial_number(), "S");
 }
 
-/// The controller lists it with its tapes.
+/// Makes the tape a disk that is unfit for arrays: the controller lists both together.
+void make_disk(const Machine& machine) {
+  machine->traffic.answer(simulator::bmic(special_inquiry),
+                          {simulator::Bytes(sizeof(payload::PASS_THROUGH_SPECIAL_INQUIRY))});
+  machine->device("tape-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.wLogicalBlockSize = 512; };
+}
+
 TEST(DiscoverDrives, LeavesADiskThatIsNoneForArraysAloneUntilThoseAreKnown) {
   const Machine machine{"controller", "sas-drive\ntape-drive\nlogical-drive drives=1"};
-  machine->traffic.answer(simulator::bmic(0x92), {simulator::Bytes(sizeof(payload::PASS_THROUGH_SPECIAL_INQUIRY))});
-  machine->device("tape-drive").tells = [](payload::PHYSICAL_DRIVE_STATUS& status) { status.wLogicalBlockSize = 512; };
+  make_disk(machine);
   const auto root = read(machine);
   const auto type = [&] { return value_of(*Core::findDown<Schema::PhysicalDrive>(*root).at(1), ATTR_NAME_DRIVE_TYPE); };
   EXPECT_EQ(type(), "UNSUPPORTED_FOR_RAID");
   machine->traffic.disturb(simulator::Fault::failed, simulator::bmic(drive_configuration), 1000);
   root->Reenumerate();
   EXPECT_EQ(type(), "DATA");
+}
+
+/// And nobody misses a tape.
+TEST(DiscoverDrives, NamesADiskThatIsNoneForArraysWhenItsAnswersAreLost) {
+  using simulator::Answer, simulator::Fault;
+  constexpr unsigned always = 1000;
+  const Answer refused_by_driver{.command_status = 4};
+  const struct {
+    bool is_disk;
+    std::variant<Fault, Answer> answer;
+    unsigned times;
+    std::size_t drives, gaps;
+  } cases[] = {{true, Fault::failed, 1, 1, 0},
+               {true, Fault::timed_out, 1, 1, 0},
+               {true, Fault::refused, 1, 1, 0},
+               {true, Fault::failed, always, 0, 1},
+               {true, Fault::timed_out, always, 0, 1},
+               {true, Answer::refusal(simulator::invalid_opcode), always, 0, 0},
+               {true, Answer::refusal(simulator::invalid_data), always, 0, 0},
+               {true, refused_by_driver, always, 0, 0},
+               {false, Fault::failed, always, 0, 0}};
+  for (int number = 0; const auto& [is_disk, answer, times, drives, gaps] : cases) {
+    SCOPED_TRACE(number++);
+    const Machine machine{"controller", "tape-drive"};
+    if (const auto* const refusal = std::get_if<Answer>(&answer))
+      machine->traffic.answer(simulator::bmic(special_inquiry), *refusal);
+    else
+      machine->traffic.disturb(std::get<Fault>(answer), simulator::bmic(special_inquiry), times);
+    if (is_disk) make_disk(machine);
+    EXPECT_EQ(drives_of(*read(machine)).size(), drives);
+    EXPECT_EQ(search_gaps::all().size(), gaps);
+  }
 }
 
 }  // namespace

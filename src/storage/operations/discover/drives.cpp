@@ -59,11 +59,16 @@ void find_unsuitable_drives(Schema::ArrayController& controller, Core::Device& p
   for (const std::string& handle : controller.physicalDevices().ofType(TAPE_DRIVE)) {
     const std::uint16_t number = Core::SysMod::getDeviceIndex(handle);
     if (!belongs(number)) continue;
-    const auto inquiry = ask<PassThroughSpecialInquiryTrait>(controller, number);
-    const std::uint8_t type = inquiry->deviceInformationResponse.bDeviceType & 0x7F;
-    if (!inquiry || (type != disk && type != zoned_disk)) continue;
-    if (ask<IdentifyPhysicalDriveTrait>(controller, number)->wLogicalBlockSize != 0)
+    const auto& inquiry = controller.inquired(number);
+    const std::uint8_t type = inquiry.result()->deviceInformationResponse.bDeviceType & 0x7F;
+    const bool is_disk = inquiry.result() && (type == disk || type == zoned_disk),
+               is_lost = !inquiry.isAnswered() && !inquiry.isRefused();  // not every controller knows the question
+    if (!is_disk && !is_lost) continue;
+    if (ask<IdentifyPhysicalDriveTrait>(controller, number)->wLogicalBlockSize == 0) continue;  // a tape has none
+    if (is_disk)
       parent.receive(std::make_shared<PhysicalDrive>(handle, number, role));
+    else
+      controller.miss<PassThroughSpecialInquiryTrait>(number);
   }
 }
 

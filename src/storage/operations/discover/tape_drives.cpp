@@ -83,7 +83,7 @@ OperationReturn discover(Core::Device& parent) {
   for (const std::string& handle : controller.physicalDevices().ofType(TAPE_DRIVE)) {
     const std::uint16_t number = Core::SysMod::getDeviceIndex(handle);
     if (caged.contains(number) != in_cage) continue;
-    const auto inquiry = ask<PassThroughSpecialInquiryTrait>(controller, number);
+    const auto& inquiry = controller.inquired(number).result();
     if (!is_tape(*inquiry)) continue;
     const auto tape = std::make_shared<Schema::TapeDrive>(handle);
     Core::publish(*tape, *inquiry, identity_rules);

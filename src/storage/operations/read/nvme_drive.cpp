@@ -62,13 +62,14 @@ void publish_capacity(NonKestroArrayPhysicalDrive& drive, host::ManagementSessio
 void publish_health(NonKestroArrayPhysicalDrive& drive, host::ManagementSession& session) {
   NvmeHealthLog log{};
   constexpr std::uint32_t health_information = 2, dwords = sizeof log / 4;
-  Nvme_PassThrough block{.opcode = 0x02,
-                         .namespaceId = 0xFFFFFFFF,
-                         .dword10 = (dwords - 1) << 16 | health_information,
-                         .fromDevice = 1,
-                         .timeout = 2'000'000};
   using Core::SysMod::Ending;
   const Ending ending = Core::SysMod::Patience(std::chrono::seconds(2)).ask([&] {
+    // Made anew each time: there are drivers that write their status only when they fail.
+    Nvme_PassThrough block{.opcode = 0x02,
+                           .namespaceId = 0xFFFFFFFF,
+                           .dword10 = (dwords - 1) << 16 | health_information,
+                           .fromDevice = 1,
+                           .timeout = 2'000'000};
     return Nvme_AdminPassthru(session, block, driver_record(log).bytes) == 0 ? Ending::answered : Ending::failed;
   });
   if (ending != Ending::answered) {

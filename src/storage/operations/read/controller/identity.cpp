@@ -206,9 +206,13 @@ void publishFirmwareVersion(const ControllerReplies& replies) {
   const std::string_view running =
       has_long_version(identify) ? trimmed(field_text(identify.sFWTag)) : field_text(identify.sRAMFirmwareRev);
   replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION, firmware_version(replies, running));
-  if (reaches<offsetof(Identify, sPendingFirmwareVersion)>(identify))
-    replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION_PENDING,
-                               firmware_version(replies, trimmed(field_text(identify.sPendingFirmwareVersion))));
+  // Older controllers tell what waits in four characters, which can't be compared with a long version.
+  const bool from_rom = !reaches<offsetof(Identify, sPendingFirmwareVersion)>(identify);
+  if (from_rom && has_long_version(identify)) return;
+  const std::string_view pending =
+      from_rom ? field_text(identify.sROMFirmwareRev) : field_text(identify.sPendingFirmwareVersion);
+  replies.controller.Publish(names::ATTR_NAME_FIRMWARE_VERSION_PENDING, firmware_version(replies, trimmed(pending)));
+  replies.controller.PublishFlag(names::ATTR_NAME_FIRMWARE_VERSION_PENDING_FROM_ROM, from_rom);
 }
 
 void publishIdentifyInfo(const ControllerReplies& replies) {
