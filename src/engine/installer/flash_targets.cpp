@@ -262,16 +262,22 @@ bool leaves_questions(const FlashDeviceBase& device) {
   return is_silent(device) || hidesItsVendor(device) || hides_its_abilities(device);
 }
 
-/// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
+/// After a boot a drive answers its first questions with what is new, or it still starts. Only that is waited for: one
+/// that sleeps, tests or erases itself can do so for hours.
 bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::duration patience = to_be_back) {
   using enum hal::DeviceCommands::Readiness;
   const auto* const drive = dynamic_cast<const Disk*>(&device);
   if (!drive) return false;
   const auto readiness = ask_until(
-      patience, [&] { return drive->readiness(); }, [](auto told) { return told == ready || told == silent; });
+      patience, [&] { return drive->readiness(); }, [](auto told) { return told != becoming_ready; });
   if (readiness != ready) return false;
   device.refresh();
   return impose_flash_method(device) && !leaves_questions(device);
+}
+
+/// The search asks drives on adapters for their size, and waits for those that start.
+bool was_waited_for(const FlashDeviceBase& device) {
+  return device.isType(hal::TypeNonKestroDrive) && device.getAttr(names::ATTR_NAME_TOTAL_BLOCKS) == "0";
 }
 
 void imposeFlashMethodOnCandidates(InstallerState& state) {
@@ -282,7 +288,8 @@ void imposeFlashMethodOnCandidates(InstallerState& state) {
     if (impose_flash_method(*device)) return false;
     if (hides_its_abilities(*device)) {
       const auto patience = end - host::machine().steady_now();
-      if (patience.count() > 0 && answers_after_all(*device, patience)) return false;
+      if (patience.count() > 0 && answers_after_all(*device, was_waited_for(*device) ? once_more : patience))
+        return false;
       return state.silentDevices.insert(device).second;
     }
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
