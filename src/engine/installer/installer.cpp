@@ -310,7 +310,7 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
                               "%s may do no work of its own now, such as rebuilding an array. It goes on when the host "
                               "has been rebooted\n",
                               controller.c_str());
-  const unsigned waiting = state_.run->logger.count(ComponentLogger::reboot_needed);
+  const unsigned waiting = state_.run->logger.eventCount(ComponentLogger::reboot_needed);
   if (const auto silent = state_.run->silent_drives.first(); silent && waiting != 0)
     state_.run->logger.printf(
         summary | engineering | terminal,
