@@ -18,8 +18,9 @@ struct SenseData {
   /// the next time.
   bool is_refusal() const { return key > not_ready && key != unit_attention; }
 
-  /// Whether the device has started, and will be ready by itself.
-  bool is_becoming_ready() const { return key == not_ready && asc == 0x04 && ascq == 0x01; }
+  /// Whether the device starts, and will be ready by itself. A SAS drive may have to wait until its adapter lets it
+  /// spin up.
+  bool is_becoming_ready() const { return key == not_ready && asc == 0x04 && (ascq == 0x01 || ascq == 0x11); }
 
   /// Reads the fixed and the descriptor format. What did not come, or comes in another format, reads as zero.
   static SenseData parse(std::span<const std::uint8_t> bytes);

@@ -180,19 +180,37 @@ TEST_P(HealthyHost, IsOfferedInTheMenuAndFlashed) {
 
 INSTANTIATE_TEST_SUITE_P(Way, HealthyHost, testing::ValuesIn(all_ways()));
 
-/// The host has just booted.
-TEST_F(DrivePackage, OffersDrivesThatStillStart) {
-  for (const char* controller : {"controller mode=hba", "host-bus-adapter"}) {
-    const Machine machine{controller, "sas-drive\nsas-drive"};
-    machine->traffic.disturb(
-        simulator::Fault::not_ready,
-        [&](const Passage& passage) {
-          const bool is_asked = passage.device.starts_with("sas-drive") && !simulator::scsi(0x12)(passage);
-          return is_asked && machine->traffic.clock()->now() < std::chrono::seconds(30);
-        },
-        1000);
-    EXPECT_EQ(discovery().size(), 2) << controller << output;
-  }
+/// Those that start have just been switched on with their host, and are offered. The others are busy for hours.
+TEST_F(DrivePackage, WaitsOnlyForDrivesThatStart) {
+  constexpr std::uint8_t becoming_ready = 0x01, sleeping = 0x02, formatting = 0x04, testing_itself = 0x09,
+                         awaiting_spin_up = 0x11, being_sanitized = 0x1B;
+  constexpr std::chrono::seconds soon(30), never(1'000'000);
+  const struct {
+    std::uint8_t reason;
+    std::chrono::seconds ready, longest;
+  } cases[] = {
+      {becoming_ready, soon, 2 * soon},
+      {awaiting_spin_up, soon, 2 * soon},
+      {awaiting_spin_up, never, std::chrono::seconds(130)},
+      {sleeping, never, soon},
+      {formatting, never, soon},
+      {testing_itself, never, soon},
+      {being_sanitized, never, soon},
+  };
+  for (const char* controller : {"controller mode=hba", "host-bus-adapter"})
+    for (const auto& [reason, ready, longest] : cases) {
+      const Machine machine{controller, "sas-drive\nsas-drive"};
+      machine->traffic.answer(
+          [&](const Passage& passage) {
+            const bool is_asked = passage.device.starts_with("sas-drive") && !simulator::scsi(0x12)(passage);
+            return is_asked && machine->traffic.clock()->now() < ready;
+          },
+          simulator::Answer::refusal({SenseData::not_ready, 0x04, reason, {}}));
+      const auto start = machine->steady_now();
+      const Drives offered = discovery();
+      EXPECT_LT(machine->steady_now() - start, longest) << controller << int{reason};
+      EXPECT_TRUE(ready == never || offered.size() == 2) << controller << int{reason} << output;
+    }
 }
 
 /// Its driver holds each question for half a minute, the last one until more than two are over.

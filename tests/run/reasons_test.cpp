@@ -67,6 +67,23 @@ TEST_F(DrivePackage, SaysHowManyOutdatedDrivesTheTaskFileForbids) {
   }
 }
 
+/// The header shows it to those who write one.
+TEST_F(DrivePackage, HeedsTheExampleOfATaskFile) {
+  {
+    std::ifstream header(SOURCE_FOLDER "/src/engine/xml/task_xml_handler.hpp");
+    std::ofstream task(folder / "TASK.xml");
+    for (std::string line; std::getline(header, line);)
+      if (line.starts_with("///   ")) task << line.substr(3) << "\n";
+  }
+  const Machine machine{"controller firmware=4.99\nsas-drive", "controller drive-firmware=at-once\nsas-drive",
+                        "host-bus-adapter\nsas-drive"};
+  EXPECT_EQ(run({"--silent"}), 1) << output;
+  machine->reboot();
+  for (const auto& [drive, firmware] :
+       {std::pair("sas-drive", "SA01"), {"sas-drive-2", "SA02"}, {"sas-drive-3", "SA01"}})
+    EXPECT_EQ(machine->device(drive).declaration().get("firmware", "SA01"), firmware) << drive << output;
+}
+
 INSTANTIATE_TEST_SUITE_P(Case, Reasons, testing::ValuesIn(cases));
 
 }  // namespace

@@ -12,7 +12,7 @@ class DirectDevice {
   FW_EXCEPTION(UntoldException, RuntimeExceptionBase, "The controller of the drive doesn't tell");
 
   /// The record must outlive it.
-  explicit DirectDevice(const DirectDrive& drive) : record_(drive), device(drive.getXmlDeviceID(), &record_) {}
+  explicit DirectDevice(const DirectDrive& drive) : record_(drive), device(drive, record_) {}
   DirectDevice(const DirectDevice&) = delete;
 
  private:
@@ -36,6 +36,18 @@ class DirectDevice {
   };
   Record record_;
 
+  /// Its controller has one way to flash it.
+  class Drive : public hal::FlashDevice::Disk {
+   public:
+    Drive(const DirectDrive& drive, Record& record) : Disk(drive.getXmlDeviceID(), &record), drive_(drive) {}
+    bool supportFlashType(FlashType type) const override {
+      return type == (drive_.update_type() == std::string_view("deferred") ? FlashType::deferred : FlashType::ndu);
+    }
+
+   private:
+    const DirectDrive& drive_;
+  };
+
  public:
-  hal::FlashDevice::Disk device;
+  Drive device;
 };

@@ -262,15 +262,21 @@ bool leaves_questions(const FlashDeviceBase& device) {
   return is_silent(device) || hidesItsVendor(device) || hides_its_abilities(device);
 }
 
-/// After a boot a drive answers its first questions with what is new, or it is still becoming ready.
+/// After a boot a drive answers its first questions with what is new, or it still starts. Only that is waited for: one
+/// that sleeps, tests or erases itself can do so for hours.
 bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::duration patience = to_be_back) {
   const auto* const drive = dynamic_cast<const Disk*>(&device);
   if (!drive) return false;
   const auto readiness = ask_until(
-      patience, [&] { return drive->readiness(); }, [](const auto& told) { return told.is_ready || !told.answers; });
-  if (!readiness.is_ready) return false;
+      patience, [&] { return drive->readiness(); }, [](const auto& told) { return !told.sense.is_becoming_ready(); });
+  if (!readiness.is_ready && !readiness.sense.is_refusal()) return false;
   device.refresh();
   return impose_flash_method(device) && !leaves_questions(device);
+}
+
+/// The search asks drives on adapters for their size, and waits for those that start.
+bool was_waited_for(const FlashDeviceBase& device) {
+  return device.isType(hal::TypeNonKestroDrive) && device.getAttr(names::ATTR_NAME_TOTAL_BLOCKS) == "0";
 }
 
 void imposeFlashMethodOnCandidates(InstallerState& state) {
@@ -281,7 +287,8 @@ void imposeFlashMethodOnCandidates(InstallerState& state) {
     if (impose_flash_method(*device)) return false;
     if (hides_its_abilities(*device)) {
       const auto patience = end - host::machine().steady_now();
-      if (patience.count() > 0 && answers_after_all(*device, patience)) return false;
+      if (patience.count() > 0 && answers_after_all(*device, was_waited_for(*device) ? once_more : patience))
+        return false;
       return state.silentDevices.insert(device).second;
     }
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";

@@ -51,7 +51,6 @@ class ComponentLogger {
   void cleanLogs();
 
   void logEvent(EventType type, unsigned count = 1) { events_[type] += count; }
-  unsigned count(EventType type) const { return events_[type]; }
   /// What was counted as one thing turned out to be another.
   void recount(EventType from, EventType to) {
     --events_[from];

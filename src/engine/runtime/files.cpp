@@ -38,11 +38,15 @@ std::string FileInterface::why_closed(int error) {
 
 namespace {
 
-/// Why what is written to the open file may end up in another one, or keep its writer waiting; 0 when it can't.
-int leads_elsewhere(int file) {
+/// Why nothing may be written to the open file; 0 when it may. It can be somebody else's by another name, and a pipe
+/// can keep the writer of a log waiting. Only a file that may be written is emptied.
+int prepare(int file, FileHandler::Mode mode) {
+  const bool is_replaced = mode == FileHandler::Mode::write;
   struct stat what {};
   if (fstat(file, &what) != 0) return errno;
-  return S_ISFIFO(what.st_mode) ? ELOOP : S_ISREG(what.st_mode) && what.st_nlink > 1 ? EMLINK : 0;
+  if (!S_ISREG(what.st_mode)) return S_ISFIFO(what.st_mode) && !is_replaced ? ELOOP : 0;
+  if (what.st_nlink > 1) return EMLINK;
+  return is_replaced && ftruncate(file, 0) != 0 ? errno : 0;
 }
 
 /// Whether root or the caller has put a link there. In a folder such as /tmp nobody else can exchange it.
@@ -55,16 +59,13 @@ bool is_trusted_link(const char* path) {
 std::FILE* open_file(const char* path, FileHandler::Mode mode) {
   using enum FileHandler::Mode;
   if (mode == read) return std::fopen(path, "rbe");
-  if (mode == write) {
-    const int links = is_trusted_link(path) ? 0 : O_NOFOLLOW;
-    const int file = open(path, O_WRONLY | O_TRUNC | O_CREAT | O_CLOEXEC | links, 0666);
-    return file < 0 ? nullptr : fdopen(file, "wb");
-  }
-  const int special = mode == create ? O_EXCL : O_NOFOLLOW | O_NONBLOCK;
-  const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | special, 0666);
+  const int special = mode == write    ? (is_trusted_link(path) ? 0 : O_NOFOLLOW)
+                      : mode == create ? O_APPEND | O_EXCL
+                                       : O_APPEND | O_NOFOLLOW | O_NONBLOCK;
+  const int file = open(path, O_WRONLY | O_CREAT | O_CLOEXEC | special, 0666);
   if (file < 0) return nullptr;
-  const int error = leads_elsewhere(file);
-  if (error == 0) return fdopen(file, "ab");
+  const int error = prepare(file, mode);
+  if (error == 0) return fdopen(file, mode == write ? "wb" : "ab");
   close(file);
   errno = error;
   return nullptr;

@@ -37,7 +37,7 @@ class FileHandler : public OutputInterface {
  public:
   enum class Mode {
     read,
-    write,   ///< creates the file, or empties it. Follows a link only if it belongs to root or the caller
+    write,   ///< creates the file, or empties it unless it has a second name. Follows links of root and the caller only
     append,  ///< creates the file. Nothing is written to what somebody else can have put there to lead elsewhere
     create,  ///< fails when the name is taken
   };

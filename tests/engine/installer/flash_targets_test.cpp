@@ -97,6 +97,16 @@ TEST_F(FlashCandidates, ObeyTheTaskFile) {
   restrict("<expr-defer" + drives);
   EXPECT_EQ(candidates(), "ctrl, in array, other, sep");
   EXPECT_EQ(device("other")->getFlashType(), hal::FlashDeviceBase::FlashType::deferred);
+
+  // Behind MegaRAID controllers none can, and behind the boot controller all do.
+  DunmarDrive dunmar;
+  dunmar.model = "XY100";
+  state.dunmar.discoveredDrives = {dunmar};
+  state.pellox.discoveredDrives = {PelloxDrive("Model: XY100")};
+  restrict("<expr-defer operator='eq' lhs='any' rhs='any'/>");
+  candidates();
+  EXPECT_EQ(state.dunmar.candidateDrives.size(), 0);
+  EXPECT_EQ(state.pellox.candidateDrives.size(), 1);
 }
 
 TEST_F(FlashCandidates, AreNotFlashedTwiceWhenFoundOutsideTheTree) {

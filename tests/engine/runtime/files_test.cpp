@@ -55,8 +55,11 @@ TEST(Files, ThatSomebodyLinkedElsewhereGetNothing) {
   for (const char* name : {"symbolic link", "hard link", "pipe"})
     for (const Mode mode : {Mode::append, Mode::create})
       EXPECT_FALSE(FileHandler(folder / name, mode).isOpen()) << name;
-  close(reader);
+  EXPECT_FALSE(FileHandler(folder / "hard link", Mode::write).isOpen());
+  EXPECT_EQ(errno, EMLINK);
   EXPECT_EQ(FileHandler(target, Mode::read).read(), "precious");
+  EXPECT_EQ(FileHandler(pipe, Mode::write).write("text"), 4) << "somebody reads it";
+  close(reader);
 }
 
 TEST(Files, AreReplacedThroughLinksOfRootAndTheCaller) {
