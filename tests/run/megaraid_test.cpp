@@ -56,6 +56,18 @@ class MegaraidPackage : public DrivePackage {
   static std::string running(const Machine& machine, const Way& way) {
     return machine->device(way.kind()).declaration().get("firmware", "");
   }
+  static constexpr std::chrono::seconds endless{1'000'000};
+  /// Those commands are answered so for that long, from the first one on.
+  static void answer(const Machine& machine, const simulator::Match& match, std::chrono::seconds time,
+                     const simulator::Answer& answer) {
+    machine->traffic.answer(
+        [=, clock = machine->traffic.clock(), end = simulator::Clock::Time()](const Passage& passage) mutable {
+          if (!match(passage)) return false;
+          if (end.count() == 0) end = clock->now() + time;
+          return clock->now() < end;
+        },
+        answer);
+  }
   std::string log() const {
     std::ostringstream text;
     for (const auto& file : std::filesystem::directory_iterator(folder.path()))
@@ -207,7 +219,7 @@ class MegaraidNeighbours : public MegaraidPackage {
   MegaraidNeighbours() { put_image_for(ways[0]); }
 
   static bool is_test_unit_ready(const Passage& passage) { return passage.block == simulator::Bytes(6); }
-  static std::string running(const Machine& machine, const char* name) {
+  static std::string running(const Machine& machine, const std::string& name) {
     return machine->device(name).declaration().get("firmware", "");
   }
 };
@@ -333,7 +345,7 @@ TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
     EXPECT_EQ(run(options), 6) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
     EXPECT_NE(output.find(text), output.npos) << output;
-    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, (kind + number).c_str()), next) << output;
+    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, kind + number), next) << output;
     EXPECT_EQ(output.find("Drive 1:252:0(MegaRAID 8i in Slot 2) hasn't answered since its flash. Find out why") !=
                   output.npos,
               next == "MR01")
@@ -436,6 +448,61 @@ TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
                   is_taken ? pieces + times : piece + (is_repeated ? 11 : 1));
         EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_repeated) << output;
       }
+}
+
+/// Its controller is busy or refuses as it is to take the drive offline, or to bring it back.
+TEST_F(MegaraidPackage, LeavesNoNvmeDriveOffline) {
+  const Way& way = ways[3];
+  put_image_for(way);
+  using std::chrono::seconds;
+  const simulator::Answer busy{.command_status = simulator::try_again}, unknown_command{.status = 1};
+  enum Word { online, offline, any };
+  const struct {
+    Word word;
+    int successes;  ///< before it happens
+    simulator::Answer answer;
+    seconds time;
+    int status;
+    const char* version;
+  } cases[] = {
+      {offline, 0, busy, seconds(1), 0, "MR02"}, {offline, 1, busy, seconds(1), 0, "MR02"},
+      {online, 0, busy, seconds(1), 0, "MR02"},  {online, 1, busy, seconds(100), 0, "MR02"},
+      {online, 1, busy, endless, 6, "MR02"},     {any, 0, unknown_command, endless, 6, "MR01"},
+  };
+  for (const auto& [word, successes, told, time, status, version] : cases) {
+    SCOPED_TRACE(testing::Message() << word << successes << ", " << time.count() << " s");
+    const Machine machine{way.host()};
+    const auto is_it = [word = word, left = successes](const Passage& passage) mutable {
+      return simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
+             (word == any || passage.block[4] == word) && left-- <= 0;
+    };
+    answer(machine, is_it, time, told);
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(running(machine, way), version);
+    const bool stays_offline = word == online && time == endless;
+    EXPECT_EQ(machine->device<MegaraidController>("megaraid-controller").is_drive_offline, stays_offline);
+    EXPECT_EQ(output.find("is offline, and nobody can use it") != output.npos, stays_offline) << output;
+    EXPECT_EQ(output.find("New firmware may be waiting"), output.npos) << output;
+    EXPECT_TRUE(word == online || machine->steady_now() - start < seconds(15));
+  }
+}
+
+/// And it comes online only when it is back from its restart.
+TEST_F(MegaraidPackage, AsksAnNvmeDriveForItsVersionWhenItsLastAnswerIsLost) {
+  const Way& way = ways[3];
+  put_image_for(way);
+  const Machine machine{way.host() + " away=60"};
+  machine->traffic.disturb(Fault::unheard, simulator::nvme(0x10));
+  bool is_early = false;
+  machine->traffic.disturb(Fault::failed, [&, clock = machine->traffic.clock()](const Passage& passage) {
+    is_early = is_early || (simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
+                            clock->now() < machine->device("nvme-drive").back_at());
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(output.find("failed"), output.npos) << output;
+  EXPECT_FALSE(is_early);
 }
 
 /// The drive's state stands behind 184 bytes. It fails right after it was found.

@@ -141,6 +141,7 @@ Status DriveDownload::activate() const {
   ScsiCommand activation{
       .drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device};
   if (const Status status = send_logged("SCSI Write Buffer mode 0x0F", activation)) {
+    if (runs_new_firmware()) return done;
     logger_.printf(terminal, "ModeFPdFwDownload failed ");
     return status;
   }
@@ -161,19 +162,26 @@ Status DriveDownload::sendEnableOfflineCmd(bool offline) const {
   return send(controller_, MegaraidCommand::take_drive_offline, offline);
 }
 
-/// The drive is brought back even if it couldn't be taken offline: a command that nobody confirms may have done it. A
-/// flash that was given up takes none offline any more.
+/// The drive is brought back also when nobody confirmed that it went offline. A flash that was given up takes none
+/// offline any more.
 template <class Work>
 Status DriveDownload::while_offline(Work&& work) const {
   const auto bring_back = [&] {
     const host::MustFinish either_way;
-    const Status status = sendEnableOfflineCmd(false);
-    return status == done ? status : sendEnableOfflineCmd(false);
+    return ask_until(
+        to_be_back, [&] { return sendEnableOfflineCmd(false); }, is_done);
+  };
+  int refusals = 0;
+  const auto take_offline = [&] {
+    const Status told = sendEnableOfflineCmd(true);
+    refusals += told != done && told < unfinished;
+    return told;
   };
   Status status = done;
   try {
-    status = sendEnableOfflineCmd(true);
+    status = ask_until(once_more, take_offline, is_done);
     if (status != done) logger_.printf(engineering | terminal, "Enable Offline failed: 0x%X\n", status);
+    if (refusals == 2) return status;
     if (status == done) status = work();
   } catch (...) {
     bring_back();

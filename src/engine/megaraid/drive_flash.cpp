@@ -206,7 +206,7 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
     return told == done && (!was_well || now.fault().empty());
   };
   ask_until(taken ? to_be_back - (host::machine().steady_now() - start) : once_more, read, is_well);
-  return hal::Flashed(taken, "", !taken && download_.may_hold_image());
+  return hal::Flashed(taken, "", !taken && download_.may_hold_image() && now.firmware != now.component_firmware);
 }
 
 bool Flash::is_controller_silent(seconds patience) const {
