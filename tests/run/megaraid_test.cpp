@@ -257,18 +257,24 @@ TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
   EXPECT_EQ(outputs[false], outputs[true]);
 }
 
-/// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset.
+/// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset, or
+/// that it is busy.
 TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
   const simulator::Bytes image = simulator::firmware_image("sas-drive", "MR02", 100 * 1024);
   const std::span<const std::uint8_t> last = std::span(image).last(image.size() % 32768);
-  const Machine machine{"megaraid-controller", std::string(drive) + "attentions=1", drive};
-  machine->traffic.disturb(Fault::failed, [&, is_sent = false](const Passage& passage) mutable {
-    if (passage.device == "sas-drive" && passage.sent == last.size() && !std::exchange(is_sent, true))
-      machine->device("sas-drive").answer({.block = passage.block, .sent = last});
-    return false;
-  });
-  EXPECT_EQ(run({"--silent"}), 0) << output;
-  EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+  for (const bool is_busy : {false, true}) {
+    const Machine machine{"megaraid-controller", std::string(drive) + "attentions=1", drive};
+    machine->traffic.answer(
+        [&, is_sent = false](const Passage& passage) mutable {
+          const bool is_end = passage.device == "sas-drive" && passage.sent == last.size();
+          if (is_end && !std::exchange(is_sent, true))
+            machine->device("sas-drive").answer({.block = passage.block, .sent = last});
+          return is_end && is_busy;
+        },
+        {.status = 0x08});
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+  }
 }
 
 /// Their controller goes on describing it from memory.
@@ -427,12 +433,19 @@ TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
   }
 }
 
-/// Only a drive that has all of the image may be changing over when it isn't ready.
+/// Only a drive that has all of the image may be changing over when it isn't ready. One that is busy did nothing with
+/// the piece.
 TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
   constexpr std::size_t pieces = 3;
   put_image_for(ways[0], pieces * 32768);
-  constexpr SenseData was_reset{0x06, 0x29, 0x00, {}};
-  for (const SenseData& reason : {was_reset, simulator::becoming_ready})
+  const struct {
+    simulator::Answer answer;
+    bool takes_last_again, may_hold_image;
+  } cases[] = {{simulator::Answer::refusal({0x06, 0x29, 0x00, {}}), true, false},
+               {simulator::Answer::refusal(simulator::becoming_ready), false, true},
+               {{.status = 0x08}, true, true},
+               {{.status = 0x28}, true, true}};
+  for (const auto& [answer, takes_last_again, may_hold_image] : cases)
     for (std::size_t piece = 0; piece < pieces; ++piece)
       for (const std::size_t times : {1, 10, 11}) {
         const Machine machine{ways[0].host()};
@@ -440,13 +453,15 @@ TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
             [=, sent = std::size_t{0}](const Passage& passage) mutable {
               return simulator::scsi(0x3B)(passage) && sent++ >= piece && sent <= piece + times;
             },
-            simulator::Answer::refusal(reason));
-        const bool is_repeated = reason == was_reset || piece + 1 < pieces, is_taken = is_repeated && times < 11;
-        SCOPED_TRACE(testing::Message() << int{reason.key} << ", piece " << piece << ", " << times << " times");
+            answer);
+        const bool is_last = piece + 1 == pieces, is_repeated = !is_last || takes_last_again,
+                   is_taken = is_repeated && times < 11;
+        SCOPED_TRACE(testing::Message() << int{answer.status} << ", piece " << piece << ", " << times << " times");
         EXPECT_EQ(run({"--silent"}), is_taken ? 0 : 6) << output;
         EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), simulator::scsi(0x3B)),
                   is_taken ? pieces + times : piece + (is_repeated ? 11 : 1));
-        EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_repeated) << output;
+        EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_taken && is_last && may_hold_image)
+            << output;
       }
 }
 

@@ -110,6 +110,7 @@ Status DriveDownload::DoPDFirmwareDownload(const Way& way) {
 Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
   const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
   const bool is_last = offset + piece.size() == image_.size();
+  std::uint8_t scsi_status = 0;
   SenseData sense;
   const auto send = [&] {
     ScsiCommand command{.drive = drive_.device_id,
@@ -117,12 +118,17 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
                         .direction = Direction::to_device,
                         .data = host::outgoing(piece)};
     const Status status = send_logged(way.name, command);
+    scsi_status = command.status;
     sense = status == done ? SenseData() : SenseData::parse(command.sense);
     return status;
   };
   const auto has_news = [&] { return sense.key == SenseData::unit_attention; };
   // One that has the whole image and isn't ready may be changing over.
-  const auto is_put_off = [&] { return has_news() || (sense.key == SenseData::not_ready && !is_last); };
+  const auto is_put_off = [&] {
+    constexpr std::uint8_t busy = 0x08, queue_full = 0x28;
+    return scsi_status == busy || scsi_status == queue_full || has_news() ||
+           (sense.key == SenseData::not_ready && !is_last);
+  };
   constexpr int most_repeats = 10;
   int repeats = 0;
   const Status status = ask_until(to_be_back, send, [&](Status) { return !is_put_off() || repeats++ == most_repeats; });
