@@ -1,4 +1,9 @@
 // Whole runs of a package for drives behind MegaRAID controllers.
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
 #include "engine/installer/component_main.hpp"
 #include "simulator/megaraid_controller.hpp"
 #include "tests/run/drive_package.hpp"
@@ -399,6 +404,79 @@ TEST_F(MegaraidNeighbours, DoNotHoldUpTheRunWhenTheirControllerDies) {
     EXPECT_EQ(run({"--silent"}), 6) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(40));
     EXPECT_FALSE(is_asked);
+  }
+}
+
+/// It puts the image of each drive off for a while.
+TEST_F(MegaraidNeighbours, WaitOnceForAControllerThatAgreesToNoImage) {
+  constexpr std::uint8_t one_at_a_time = 0x40, wrong_parameter = 3;
+  using std::chrono::seconds;
+  const struct {
+    std::string kind;
+    std::uint8_t word;
+    std::vector<seconds> times;
+    std::string versions;
+    int most_minutes;
+  } cases[] = {
+      {"sata-drive", one_at_a_time, std::vector(24, endless), std::string(24, '1'), 17},
+      {"sas-drive", one_at_a_time, {endless, seconds(10), seconds(100), endless, seconds(100)}, "12211", 20},
+      {"sata-drive", wrong_parameter, {endless, seconds(1), endless}, "121", 1},
+  };
+  for (const auto& [kind, word, times, versions, most_minutes] : cases) {
+    put_image(simulator::firmware_image(kind, "MR02", 100 * 1024));
+    std::string lines;
+    for (std::size_t i = 0; i < times.size(); ++i) lines += kind + " model=MR900 firmware=MR01\n";
+    const Machine machine{"megaraid-controller", lines};
+    for (std::size_t i = 0; i < times.size(); ++i) {
+      const auto prepares = [i](const Passage& passage) {
+        return simulator::megaraid(MegaraidCommand::prepare_drive_firmware)(passage) && passage.block[4] == 10 + i;
+      };
+      answer(machine, prepares, times[i], {.status = word});
+    }
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(most_minutes));
+    EXPECT_NE(output.find("PD FW download could not be started. Error code: " + std::to_string(word)), output.npos);
+    std::string now;
+    for (std::size_t i = 1; i <= times.size(); ++i)
+      now += running(machine, kind + (i == 1 ? "" : "-" + std::to_string(i))).back();
+    EXPECT_EQ(now, versions) << output;
+  }
+}
+
+/// The run is told to end before the drive has taken anything.
+TEST_F(MegaraidPackage, SendsNoImageAfterCtrlC) {
+  constexpr std::uint8_t not_now = 0x40, busy = 0x08, nothing_unusual = 0;
+  const simulator::Match prepares = simulator::megaraid(MegaraidCommand::prepare_drive_firmware);
+  const struct {
+    const Way& way;
+    simulator::Match moment;
+    std::uint8_t answer;
+  } cases[] = {{ways[0], prepares, not_now},
+               {ways[2], prepares, not_now},
+               {ways[0], prepares, nothing_unusual},
+               {ways[0], simulator::scsi(0x3B), busy},
+               {ways[3], simulator::megaraid(MegaraidCommand::take_drive_offline), nothing_unusual}};
+  for (const auto& [way, moment, answer] : cases) {
+    put_image_for(way, 32768);
+    const Machine machine{way.host()};
+    machine->traffic.answer(
+        [&, is_told = false](const Passage& passage) mutable {
+          if (!moment(passage)) return false;
+          if (!std::exchange(is_told, true)) {
+            kill(getpid(), SIGINT);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
+          }
+          return answer != nothing_unusual;
+        },
+        {.status = answer});
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 5) << way << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
+    EXPECT_NE(output.find("Canceling Flash of <Drive 0:252:0("), output.npos) << output;
+    EXPECT_EQ(output.find("PD FW"), output.npos) << output;
+    EXPECT_EQ(running(machine, way), "MR01");
+    EXPECT_FALSE(machine->device<MegaraidController>("megaraid-controller").is_drive_offline);
   }
 }
 

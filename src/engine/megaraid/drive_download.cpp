@@ -51,9 +51,9 @@ bool DriveDownload::fits(const Way& way) const {
 
 Status DriveDownload::PrepareForPDFirmwareDownload() const {
   constexpr std::pair<Status, const char*> reasons[] = {
-      {12, "DeviceId is invalid\n"},
-      {1, "FW doesn't support microcode update to multiple PDs\n"},
-      {3, "One or more input parameters is invalid\n"},
+      {no_such_drive, "DeviceId is invalid\n"},
+      {unknown_command, "FW doesn't support microcode update to multiple PDs\n"},
+      {wrong_parameter, "One or more input parameters is invalid\n"},
       {0x32, "Microcode update already in progress\n"},
       {0x40, "Simultaneous updates to multiple PDs in same array is not allowed\n"},
       {0x20, "FW can't allocate sufficient memory - try again later\n"},
@@ -82,6 +82,7 @@ Status DriveDownload::send_image(const Way& way) {
   }
   logger_.printf(engineering, "FW download will start now. This might take a while to complete. Please wait...\n");
   const Status status = DoPDFirmwareDownload(way);
+  if (is_cancelled()) return status;  // the controller would wait on
   comes_to_wait(false, 60);
   return status != done && may_hold_image_ && runs_new_firmware() ? done : status;
 }
@@ -117,7 +118,7 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
                         .cdb = way.block(offset, piece.size()),
                         .direction = Direction::to_device,
                         .data = host::outgoing(piece)};
-    const Status status = send_logged(way.name, command);
+    const Status status = is_cancelled() ? refused : send_logged(way.name, command);
     scsi_status = command.status;
     sense = status == done ? SenseData() : SenseData::parse(command.sense);
     return status;
@@ -132,6 +133,7 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
   constexpr int most_repeats = 10;
   int repeats = 0;
   const Status status = ask_until(to_be_back, send, [&](Status) { return !is_put_off() || repeats++ == most_repeats; });
+  if (status == refused) return status;  // nothing was sent
   // It may refuse the last piece because it runs the image since it was sent first.
   may_hold_image_ = may_hold_image_ || (is_last && !has_news() && (repeats != 0 || !sense.is_refusal()));
   has_begun_ = has_begun_ || status == done || may_hold_image_;

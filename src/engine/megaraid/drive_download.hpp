@@ -10,6 +10,7 @@
 #include "engine/direct/direct_drive.hpp"
 #include "engine/megaraid/controller.hpp"
 #include "engine/runtime/component_logger.hpp"
+#include "engine/runtime/signals.hpp"
 
 namespace megaraid {
 
@@ -41,6 +42,8 @@ class DriveDownload {
 
   bool has_begun() const { return has_begun_; }            ///< the drive took at least a piece of an image
   bool may_hold_image() const { return may_hold_image_; }  ///< all of it, though it may not have said so
+  /// The run was told to end, and the drive gets nothing any more.
+  bool is_cancelled() const { return !has_begun_ && StopSignals::last(); }
 
  private:
   /// Whether the controller comes to wait for the image, or not to wait for it any more.

@@ -81,7 +81,8 @@ class Flash {
   const char* find_problem();
   /// With what the drive says right before it gets anything.
   MissingDevices::Device how_to_ask() const;
-  /// A controller can have reasons to put the image off.
+  /// A controller can have reasons to put the image off. One that was waited for in vain gets little time for each
+  /// further drive, until it agrees to an image again.
   Status wait_until_prepared();
 
   hal::Flashed report_missing(DunmarDrive& now, bool taken, MissingDevices::State state) const;
@@ -94,6 +95,7 @@ class Flash {
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
   DriveDownload download_;
+  bool is_turned_down_ = false;                        ///< its controller agreed to no image
   DunmarDrive before_ = drive_;                        ///< as it was right before it took any of an image
   std::optional<MissingDevices::Place> missing_ = {};  ///< where others find it, from then on
 };
@@ -101,7 +103,7 @@ class Flash {
 bool Flash::try_each_way() {
   const bool is_sata = drive_.interface_type == names::ATTR_VALUE_INTERFACE_SATA;
   if (FlashPDFirmware(at_once, !is_sata) == done) return true;
-  return is_sata && FlashPDFirmware(by_ata, true) == done;
+  return is_sata && !is_turned_down_ && FlashPDFirmware(by_ata, true) == done;
 }
 
 Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
@@ -121,13 +123,14 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
       once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
   if (problem) return refuse(problem);
   if (!missing_) missing_ = run_.missing.add(how_to_ask());
-  if (!download_.has_begun() && StopSignals::last()) return refuse("The run was told to end");
   Status status = is_nvme ? done : wait_until_prepared();
-  if (status == done) status = is_nvme ? download_.DoPDFirmwareDownloadNVMe() : download_.send_image(way);
+  if (status == done && !download_.is_cancelled())
+    status = is_nvme ? download_.DoPDFirmwareDownloadNVMe() : download_.send_image(way);
+  if (download_.is_cancelled()) return refuse("The run was told to end");
   if (status == done)
     logger_.printf(engineering, "FW download completed successfully\n");
   else
-    logger_.printf(is_last ? engineering | terminal : engineering,
+    logger_.printf(is_last || is_turned_down_ ? engineering | terminal : engineering,
                    "PD FW download could not be started. Error code: %u\n", status);
   return status;
 }
@@ -157,19 +160,28 @@ const char* Flash::find_problem() {
 }
 
 Status Flash::wait_until_prepared() {
+  const std::string controller = drive_.controller_key();
+  const seconds pause(5), patience(run_.unwilling_controllers.contains(controller) ? 20 : 500);
   const auto start = host::machine().steady_now();
-  Status status = download_.PrepareForPDFirmwareDownload();
-  for (int attempts = 1; status != done; ++attempts) {
-    logger_.printf(engineering, "Prepare failed rval 0x%X\n", status);
-    host::machine().sleep(seconds(5));
-    if (attempts == 100 || host::machine().steady_now() - start >= seconds(500)) return status;
-    // Its array may wait for another drive, which is no reason to give up.
-    const char* const problem = find_problem();
+  int final_words = 0;
+  // Its array may wait for another drive, which is no reason to give up.
+  for (const char* problem = nullptr; !download_.is_cancelled(); problem = find_problem()) {
     if (problem) logger_.printf(engineering, "%s\n", problem);
-    status = problem ? refused : download_.PrepareForPDFirmwareDownload();
+    const Status status = problem ? refused : download_.PrepareForPDFirmwareDownload();
+    if (status == done) {
+      logger_.printf(engineering, "PrepareForPDFirmwareDownload return success\n");
+      run_.unwilling_controllers.set(controller, false);
+      return done;
+    }
+    logger_.printf(engineering, "Prepare failed rval 0x%X\n", status);
+    final_words += status == wrong_parameter || status == no_such_drive;
+    const bool is_over = host::machine().steady_now() - start + pause >= patience;
+    if (is_over) run_.unwilling_controllers.set(controller, true);
+    is_turned_down_ = is_over || final_words == 2;
+    if (is_turned_down_) return status;
+    host::machine().sleep(pause);
   }
-  logger_.printf(engineering, "PrepareForPDFirmwareDownload return success\n");
-  return done;
+  return refused;
 }
 
 MissingDevices::Device Flash::how_to_ask() const {
@@ -194,7 +206,7 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
   const auto read = [&] { return read_again(controller_, now, logger_); };
   if (!download_.has_begun()) {
     if (missing_) run_.missing.forget(*missing_);
-    if (StopSignals::last()) return std::nullopt;
+    if (download_.is_cancelled()) return std::nullopt;
     if (ask_until(once_more, read, is_done) != done && is_controller_silent(to_be_back))
       run_.lost_controllers.set(now.controller_key(), true);
     return false;
