@@ -229,7 +229,7 @@ class MegaraidNeighbours : public MegaraidPackage {
   }
 };
 
-/// Their controller bridges the restart of each, and never calls the array degraded.
+/// Their controller bridges the restart of each, and never calls the array degraded. They start with the host, too.
 TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
   for (const char* while_away : {"becoming-ready", "refused", "held", "no-such-device"}) {
     SCOPED_TRACE(while_away);
@@ -241,6 +241,8 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
              clock->now() < machine->device("sas-drive").back_at();
     };
     machine->traffic.disturb(Fault::failed, is_early);
+    answer(machine, is_test_unit_ready, std::chrono::seconds(60),
+           simulator::Answer::refusal(simulator::becoming_ready));
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
   }
@@ -248,18 +250,19 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
 
 /// Then nobody can tell whether a drive is ready, and nobody waits for it.
 TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
-  std::string outputs[2];
-  for (const bool passes_it_on : {true, false}) {
+  constexpr std::uint8_t wrong_state = 0x32;
+  std::string healthy;
+  for (const simulator::Answer& told :
+       std::vector<simulator::Answer>{{}, {.status = wrong_state}, {.command_status = simulator::driver_refuses}}) {
     const Machine machine{"megaraid-controller", drive, drive};
     put_in_array(machine);
-    constexpr std::uint8_t wrong_state = 0x32;
-    if (!passes_it_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
+    machine->traffic.answer(is_test_unit_ready, told);
     const auto start = machine->steady_now();
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
-    outputs[passes_it_on] = output;
+    if (healthy.empty()) healthy = output;
+    EXPECT_EQ(output, healthy);
   }
-  EXPECT_EQ(outputs[false], outputs[true]);
 }
 
 /// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset, or
@@ -405,6 +408,20 @@ TEST_F(MegaraidNeighbours, DoNotHoldUpTheRunWhenTheirControllerDies) {
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(40));
     EXPECT_FALSE(is_asked);
   }
+}
+
+/// Neither controller tells a serial number. The second one comes first.
+TEST_F(MegaraidNeighbours, GetTheirFirmwareWhenAnotherControllerDies) {
+  const Machine machine{"megaraid-controller serial=\"\"", drive, "megaraid-controller serial=\"\"", drive};
+  machine->traffic.disturb(
+      Fault::timed_out,
+      [is_dead = false](const Passage& passage) mutable {
+        is_dead = is_dead || simulator::megaraid(MegaraidCommand::prepare_drive_firmware)(passage);
+        return is_dead && passage.device.ends_with("-2");
+      },
+      100000);
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sas-drive") + running(machine, "sas-drive-2"), "MR02MR01") << output;
 }
 
 /// It puts the image of each drive off for a while.
@@ -596,6 +613,36 @@ TEST_F(MegaraidPackage, AsksAnNvmeDriveForItsVersionWhenItsLastAnswerIsLost) {
   EXPECT_EQ(run({"--silent"}), 0) << output;
   EXPECT_EQ(output.find("failed"), output.npos) << output;
   EXPECT_FALSE(is_early);
+}
+
+/// It was online when it was chosen.
+TEST_F(MegaraidPackage, TellsWhenAnArrayHasLostADriveSinceItsFlash) {
+  put_image_for(ways[0]);
+  constexpr std::uint16_t online = 0x18, offline = 0x10, failed = 0x11, unconfigured = 0x00;
+  const struct {
+    std::uint16_t before, afterwards;
+    std::chrono::seconds time;
+    const char* name;
+  } cases[] = {{online, offline, endless, "OFFLINE"},
+               {online, unconfigured, endless, "UNCONFIGURED_GOOD"},
+               {online, offline, std::chrono::seconds(100), nullptr},
+               {unconfigured, unconfigured, endless, nullptr},
+               {failed, failed, endless, nullptr}};
+  for (const auto& [before, afterwards, time, name] : cases) {
+    const Machine machine{ways[0].host() + " away=1"};
+    machine->device<MegaraidController>("megaraid-controller").tells =
+        [&, clock = machine->traffic.clock(), is_chosen = false](Megaraid_DriveInfo& info) mutable {
+          const auto back = machine->device("sas-drive").back_at();
+          const bool is_away = back.count() != 0 && clock->now() < back + time;
+          info.state = !std::exchange(is_chosen, true) ? online : is_away ? afterwards : before;
+        };
+    SCOPED_TRACE(testing::Message() << before << ", " << afterwards << ", " << time.count() << " s");
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent", before == failed ? "--force-ignore-bad-dev-status" : "--silent"}), 0) << output;
+    const std::string remark = "Its controller calls it " + std::string(name ? name : "") + " now";
+    EXPECT_EQ(output.find(name ? remark : "Its controller calls") != output.npos, name != nullptr) << output;
+    EXPECT_TRUE(before == online || machine->steady_now() - start < std::chrono::seconds(15));
+  }
 }
 
 /// The drive's state stands behind 184 bytes. It fails right after it was found.

@@ -214,11 +214,16 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
   const auto start = host::machine().steady_now();
   const MissingDevices::State state = wait_until_back(run_, *missing_, !taken);
   if (state != MissingDevices::back) return report_missing(now, taken, state);
+  const auto has_lost_array = [&] {
+    constexpr std::string_view in_use = names::ATTR_VALUE_STATE_ONLINE;
+    return before_.state == in_use && now.state != in_use;
+  };
   const auto is_well = [&, was_well = before_.fault().empty()](Status told) {
-    return told == done && (!was_well || now.fault().empty());
+    return told == done && !has_lost_array() && (!was_well || now.fault().empty());
   };
   ask_until(taken ? to_be_back - (host::machine().steady_now() - start) : once_more, read, is_well);
-  return hal::Flashed(taken, "", !taken && download_.may_hold_image() && now.firmware != now.component_firmware);
+  return hal::Flashed(taken, has_lost_array() ? what_it_is_called(now) : "",
+                      !taken && download_.may_hold_image() && now.firmware != now.component_firmware);
 }
 
 bool Flash::is_controller_silent(seconds patience) const {
