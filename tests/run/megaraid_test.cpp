@@ -1,4 +1,9 @@
 // Whole runs of a package for drives behind MegaRAID controllers.
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
 #include "engine/installer/component_main.hpp"
 #include "simulator/megaraid_controller.hpp"
 #include "tests/run/drive_package.hpp"
@@ -55,6 +60,18 @@ class MegaraidPackage : public DrivePackage {
   }
   static std::string running(const Machine& machine, const Way& way) {
     return machine->device(way.kind()).declaration().get("firmware", "");
+  }
+  static constexpr std::chrono::seconds endless{1'000'000};
+  /// Those commands are answered so for that long, from the first one on.
+  static void answer(const Machine& machine, const simulator::Match& match, std::chrono::seconds time,
+                     const simulator::Answer& answer) {
+    machine->traffic.answer(
+        [=, clock = machine->traffic.clock(), end = simulator::Clock::Time()](const Passage& passage) mutable {
+          if (!match(passage)) return false;
+          if (end.count() == 0) end = clock->now() + time;
+          return clock->now() < end;
+        },
+        answer);
   }
   std::string log() const {
     std::ostringstream text;
@@ -207,12 +224,12 @@ class MegaraidNeighbours : public MegaraidPackage {
   MegaraidNeighbours() { put_image_for(ways[0]); }
 
   static bool is_test_unit_ready(const Passage& passage) { return passage.block == simulator::Bytes(6); }
-  static std::string running(const Machine& machine, const char* name) {
+  static std::string running(const Machine& machine, const std::string& name) {
     return machine->device(name).declaration().get("firmware", "");
   }
 };
 
-/// Their controller bridges the restart of each, and never calls the array degraded.
+/// Their controller bridges the restart of each, and never calls the array degraded. They start with the host, too.
 TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
   for (const char* while_away : {"becoming-ready", "refused", "held", "no-such-device"}) {
     SCOPED_TRACE(while_away);
@@ -224,6 +241,8 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
              clock->now() < machine->device("sas-drive").back_at();
     };
     machine->traffic.disturb(Fault::failed, is_early);
+    answer(machine, is_test_unit_ready, std::chrono::seconds(60),
+           simulator::Answer::refusal(simulator::becoming_ready));
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
   }
@@ -231,32 +250,39 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
 
 /// Then nobody can tell whether a drive is ready, and nobody waits for it.
 TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
-  std::string outputs[2];
-  for (const bool passes_it_on : {true, false}) {
+  constexpr std::uint8_t wrong_state = 0x32;
+  std::string healthy;
+  for (const simulator::Answer& told :
+       std::vector<simulator::Answer>{{}, {.status = wrong_state}, {.command_status = simulator::driver_refuses}}) {
     const Machine machine{"megaraid-controller", drive, drive};
     put_in_array(machine);
-    constexpr std::uint8_t wrong_state = 0x32;
-    if (!passes_it_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
+    machine->traffic.answer(is_test_unit_ready, told);
     const auto start = machine->steady_now();
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
-    outputs[passes_it_on] = output;
+    if (healthy.empty()) healthy = output;
+    EXPECT_EQ(output, healthy);
   }
-  EXPECT_EQ(outputs[false], outputs[true]);
 }
 
-/// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset.
+/// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset, or
+/// that it is busy.
 TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
   const simulator::Bytes image = simulator::firmware_image("sas-drive", "MR02", 100 * 1024);
   const std::span<const std::uint8_t> last = std::span(image).last(image.size() % 32768);
-  const Machine machine{"megaraid-controller", std::string(drive) + "attentions=1", drive};
-  machine->traffic.disturb(Fault::failed, [&, is_sent = false](const Passage& passage) mutable {
-    if (passage.device == "sas-drive" && passage.sent == last.size() && !std::exchange(is_sent, true))
-      machine->device("sas-drive").answer({.block = passage.block, .sent = last});
-    return false;
-  });
-  EXPECT_EQ(run({"--silent"}), 0) << output;
-  EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+  for (const bool is_busy : {false, true}) {
+    const Machine machine{"megaraid-controller", std::string(drive) + "attentions=1", drive};
+    machine->traffic.answer(
+        [&, is_sent = false](const Passage& passage) mutable {
+          const bool is_end = passage.device == "sas-drive" && passage.sent == last.size();
+          if (is_end && !std::exchange(is_sent, true))
+            machine->device("sas-drive").answer({.block = passage.block, .sent = last});
+          return is_end && is_busy;
+        },
+        {.status = 0x08});
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
+  }
 }
 
 /// Their controller goes on describing it from memory.
@@ -333,7 +359,7 @@ TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveMayHaveDiedOf) {
     EXPECT_EQ(run(options), 6) << output;
     EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(15));
     EXPECT_NE(output.find(text), output.npos) << output;
-    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, (kind + number).c_str()), next) << output;
+    for (const char* number : {"", "-2"}) EXPECT_EQ(running(machine, kind + number), next) << output;
     EXPECT_EQ(output.find("Drive 1:252:0(MegaRAID 8i in Slot 2) hasn't answered since its flash. Find out why") !=
                   output.npos,
               next == "MR01")
@@ -384,6 +410,93 @@ TEST_F(MegaraidNeighbours, DoNotHoldUpTheRunWhenTheirControllerDies) {
   }
 }
 
+/// Neither controller tells a serial number. The second one comes first.
+TEST_F(MegaraidNeighbours, GetTheirFirmwareWhenAnotherControllerDies) {
+  const Machine machine{"megaraid-controller serial=\"\"", drive, "megaraid-controller serial=\"\"", drive};
+  machine->traffic.disturb(
+      Fault::timed_out,
+      [is_dead = false](const Passage& passage) mutable {
+        is_dead = is_dead || simulator::megaraid(MegaraidCommand::prepare_drive_firmware)(passage);
+        return is_dead && passage.device.ends_with("-2");
+      },
+      100000);
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(running(machine, "sas-drive") + running(machine, "sas-drive-2"), "MR02MR01") << output;
+}
+
+/// It puts the image of each drive off for a while.
+TEST_F(MegaraidNeighbours, WaitOnceForAControllerThatAgreesToNoImage) {
+  constexpr std::uint8_t one_at_a_time = 0x40, wrong_parameter = 3;
+  using std::chrono::seconds;
+  const struct {
+    std::string kind;
+    std::uint8_t word;
+    std::vector<seconds> times;
+    std::string versions;
+    int most_minutes;
+  } cases[] = {
+      {"sata-drive", one_at_a_time, std::vector(24, endless), std::string(24, '1'), 17},
+      {"sas-drive", one_at_a_time, {endless, seconds(10), seconds(100), endless, seconds(100)}, "12211", 20},
+      {"sata-drive", wrong_parameter, {endless, seconds(1), endless}, "121", 1},
+  };
+  for (const auto& [kind, word, times, versions, most_minutes] : cases) {
+    put_image(simulator::firmware_image(kind, "MR02", 100 * 1024));
+    std::string lines;
+    for (std::size_t i = 0; i < times.size(); ++i) lines += kind + " model=MR900 firmware=MR01\n";
+    const Machine machine{"megaraid-controller", lines};
+    for (std::size_t i = 0; i < times.size(); ++i) {
+      const auto prepares = [i](const Passage& passage) {
+        return simulator::megaraid(MegaraidCommand::prepare_drive_firmware)(passage) && passage.block[4] == 10 + i;
+      };
+      answer(machine, prepares, times[i], {.status = word});
+    }
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(most_minutes));
+    EXPECT_NE(output.find("PD FW download could not be started. Error code: " + std::to_string(word)), output.npos);
+    std::string now;
+    for (std::size_t i = 1; i <= times.size(); ++i)
+      now += running(machine, kind + (i == 1 ? "" : "-" + std::to_string(i))).back();
+    EXPECT_EQ(now, versions) << output;
+  }
+}
+
+/// The run is told to end before the drive has taken anything.
+TEST_F(MegaraidPackage, SendsNoImageAfterCtrlC) {
+  constexpr std::uint8_t not_now = 0x40, busy = 0x08, nothing_unusual = 0;
+  const simulator::Match prepares = simulator::megaraid(MegaraidCommand::prepare_drive_firmware);
+  const struct {
+    const Way& way;
+    simulator::Match moment;
+    std::uint8_t answer;
+  } cases[] = {{ways[0], prepares, not_now},
+               {ways[2], prepares, not_now},
+               {ways[0], prepares, nothing_unusual},
+               {ways[0], simulator::scsi(0x3B), busy},
+               {ways[3], simulator::megaraid(MegaraidCommand::take_drive_offline), nothing_unusual}};
+  for (const auto& [way, moment, answer] : cases) {
+    put_image_for(way, 32768);
+    const Machine machine{way.host()};
+    machine->traffic.answer(
+        [&, is_told = false](const Passage& passage) mutable {
+          if (!moment(passage)) return false;
+          if (!std::exchange(is_told, true)) {
+            kill(getpid(), SIGINT);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
+          }
+          return answer != nothing_unusual;
+        },
+        {.status = answer});
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), 5) << way << output;
+    EXPECT_LT(machine->steady_now() - start, std::chrono::seconds(10));
+    EXPECT_NE(output.find("Canceling Flash of <Drive 0:252:0("), output.npos) << output;
+    EXPECT_EQ(output.find("PD FW"), output.npos) << output;
+    EXPECT_EQ(running(machine, way), "MR01");
+    EXPECT_FALSE(machine->device<MegaraidController>("megaraid-controller").is_drive_offline);
+  }
+}
+
 /// While its controller puts the image off.
 TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
   put_image_for(ways[0]);
@@ -415,12 +528,19 @@ TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
   }
 }
 
-/// Only a drive that has all of the image may be changing over when it isn't ready.
+/// Only a drive that has all of the image may be changing over when it isn't ready. One that is busy did nothing with
+/// the piece.
 TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
   constexpr std::size_t pieces = 3;
   put_image_for(ways[0], pieces * 32768);
-  constexpr SenseData was_reset{0x06, 0x29, 0x00, {}};
-  for (const SenseData& reason : {was_reset, simulator::becoming_ready})
+  const struct {
+    simulator::Answer answer;
+    bool takes_last_again, may_hold_image;
+  } cases[] = {{simulator::Answer::refusal({0x06, 0x29, 0x00, {}}), true, false},
+               {simulator::Answer::refusal(simulator::becoming_ready), false, true},
+               {{.status = 0x08}, true, true},
+               {{.status = 0x28}, true, true}};
+  for (const auto& [answer, takes_last_again, may_hold_image] : cases)
     for (std::size_t piece = 0; piece < pieces; ++piece)
       for (const std::size_t times : {1, 10, 11}) {
         const Machine machine{ways[0].host()};
@@ -428,14 +548,101 @@ TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
             [=, sent = std::size_t{0}](const Passage& passage) mutable {
               return simulator::scsi(0x3B)(passage) && sent++ >= piece && sent <= piece + times;
             },
-            simulator::Answer::refusal(reason));
-        const bool is_repeated = reason == was_reset || piece + 1 < pieces, is_taken = is_repeated && times < 11;
-        SCOPED_TRACE(testing::Message() << int{reason.key} << ", piece " << piece << ", " << times << " times");
+            answer);
+        const bool is_last = piece + 1 == pieces, is_repeated = !is_last || takes_last_again,
+                   is_taken = is_repeated && times < 11;
+        SCOPED_TRACE(testing::Message() << int{answer.status} << ", piece " << piece << ", " << times << " times");
         EXPECT_EQ(run({"--silent"}), is_taken ? 0 : 6) << output;
         EXPECT_EQ(std::ranges::count_if(machine->traffic.log(), simulator::scsi(0x3B)),
                   is_taken ? pieces + times : piece + (is_repeated ? 11 : 1));
-        EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_repeated) << output;
+        EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_taken && is_last && may_hold_image)
+            << output;
       }
+}
+
+/// Its controller is busy or refuses as it is to take the drive offline, or to bring it back.
+TEST_F(MegaraidPackage, LeavesNoNvmeDriveOffline) {
+  const Way& way = ways[3];
+  put_image_for(way);
+  using std::chrono::seconds;
+  const simulator::Answer busy{.command_status = simulator::try_again}, unknown_command{.status = 1};
+  enum Word { online, offline, any };
+  const struct {
+    Word word;
+    int successes;  ///< before it happens
+    simulator::Answer answer;
+    seconds time;
+    int status;
+    const char* version;
+  } cases[] = {
+      {offline, 0, busy, seconds(1), 0, "MR02"}, {offline, 1, busy, seconds(1), 0, "MR02"},
+      {online, 0, busy, seconds(1), 0, "MR02"},  {online, 1, busy, seconds(100), 0, "MR02"},
+      {online, 1, busy, endless, 6, "MR02"},     {any, 0, unknown_command, endless, 6, "MR01"},
+  };
+  for (const auto& [word, successes, told, time, status, version] : cases) {
+    SCOPED_TRACE(testing::Message() << word << successes << ", " << time.count() << " s");
+    const Machine machine{way.host()};
+    const auto is_it = [word = word, left = successes](const Passage& passage) mutable {
+      return simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
+             (word == any || passage.block[4] == word) && left-- <= 0;
+    };
+    answer(machine, is_it, time, told);
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_EQ(running(machine, way), version);
+    const bool stays_offline = word == online && time == endless;
+    EXPECT_EQ(machine->device<MegaraidController>("megaraid-controller").is_drive_offline, stays_offline);
+    EXPECT_EQ(output.find("is offline, and nobody can use it") != output.npos, stays_offline) << output;
+    EXPECT_EQ(output.find("New firmware may be waiting"), output.npos) << output;
+    EXPECT_TRUE(word == online || machine->steady_now() - start < seconds(15));
+  }
+}
+
+/// And it comes online only when it is back from its restart.
+TEST_F(MegaraidPackage, AsksAnNvmeDriveForItsVersionWhenItsLastAnswerIsLost) {
+  const Way& way = ways[3];
+  put_image_for(way);
+  const Machine machine{way.host() + " away=60"};
+  machine->traffic.disturb(Fault::unheard, simulator::nvme(0x10));
+  bool is_early = false;
+  machine->traffic.disturb(Fault::failed, [&, clock = machine->traffic.clock()](const Passage& passage) {
+    is_early = is_early || (simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
+                            clock->now() < machine->device("nvme-drive").back_at());
+    return false;
+  });
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(output.find("failed"), output.npos) << output;
+  EXPECT_FALSE(is_early);
+}
+
+/// It was online when it was chosen.
+TEST_F(MegaraidPackage, TellsWhenAnArrayHasLostADriveSinceItsFlash) {
+  put_image_for(ways[0]);
+  constexpr std::uint16_t online = 0x18, offline = 0x10, failed = 0x11, unconfigured = 0x00;
+  const struct {
+    std::uint16_t before, afterwards;
+    std::chrono::seconds time;
+    const char* name;
+  } cases[] = {{online, offline, endless, "OFFLINE"},
+               {online, unconfigured, endless, "UNCONFIGURED_GOOD"},
+               {online, offline, std::chrono::seconds(100), nullptr},
+               {unconfigured, unconfigured, endless, nullptr},
+               {failed, failed, endless, nullptr}};
+  for (const auto& [before, afterwards, time, name] : cases) {
+    const Machine machine{ways[0].host() + " away=1"};
+    machine->device<MegaraidController>("megaraid-controller").tells =
+        [&, clock = machine->traffic.clock(), is_chosen = false](Megaraid_DriveInfo& info) mutable {
+          const auto back = machine->device("sas-drive").back_at();
+          const bool is_away = back.count() != 0 && clock->now() < back + time;
+          info.state = !std::exchange(is_chosen, true) ? online : is_away ? afterwards : before;
+        };
+    SCOPED_TRACE(testing::Message() << before << ", " << afterwards << ", " << time.count() << " s");
+    const auto start = machine->steady_now();
+    EXPECT_EQ(run({"--silent", before == failed ? "--force-ignore-bad-dev-status" : "--silent"}), 0) << output;
+    const std::string remark = "Its controller calls it " + std::string(name ? name : "") + " now";
+    EXPECT_EQ(output.find(name ? remark : "Its controller calls") != output.npos, name != nullptr) << output;
+    EXPECT_TRUE(before == online || machine->steady_now() - start < std::chrono::seconds(15));
+  }
 }
 
 /// The drive's state stands behind 184 bytes. It fails right after it was found.

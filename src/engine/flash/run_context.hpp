@@ -21,16 +21,16 @@
 
 namespace KestroComponent {
 
-/// Controllers that let their two minutes pass without an answer, by their identities.
-class LostControllers {
+/// Some controllers, by their identities.
+class ControllerSet {
  public:
   bool contains(const std::string& id) {
     const CommonLock lock(mutex_);
     return ids_.contains(id);
   }
-  void set(const std::string& id, bool is_lost) {
+  void set(const std::string& id, bool is_in) {
     const CommonLock lock(mutex_);
-    is_lost ? void(ids_.insert(id)) : void(ids_.erase(id));
+    is_in ? void(ids_.insert(id)) : void(ids_.erase(id));
   }
 
  private:
@@ -49,7 +49,8 @@ struct RunContext {
   SystemInterface system;
   CommonTime start = CommonTime();
   PausedControllers paused_controllers = {};
-  LostControllers lost_controllers = {};
+  ControllerSet lost_controllers = {};       ///< that let their two minutes pass without an answer
+  ControllerSet unwilling_controllers = {};  ///< that put off a drive's image until nobody waited any more
   MissingDevices missing = {};
   // What a run waited for in vain (waits.hpp). It does so only once:
   std::atomic<bool> has_waited_in_vain = false;    ///< somebody who held up the next device

@@ -55,8 +55,6 @@ void log_health_failure(const Controller& controller, Status status, ComponentLo
                 controller.id);
 }
 
-constexpr Status unknown_command = 1, wrong_parameter = 3;  // the firmware's words
-
 /// Whether a controller has answered a question: also that it has nothing of the kind, or doesn't know the question.
 bool is_answer(Status status) {
   constexpr Status answers[] = {done, unknown_command, wrong_parameter, no_such_drive, no_controller, not_supported};

@@ -17,6 +17,8 @@ namespace megaraid {
 using Status = std::uint32_t;
 
 constexpr Status done = 0;
+constexpr Status unknown_command = 1;
+constexpr Status wrong_parameter = 3;
 constexpr Status no_such_drive = 12;
 constexpr Status unfinished = Megaraid_Frame::unfinished;
 constexpr Status no_controller = 0x8002;
