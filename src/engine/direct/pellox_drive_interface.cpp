@@ -148,13 +148,16 @@ hal::Flashed PelloxDriveInterface::runPelloxFlash(const PelloxDrive& drive, cons
 
 bool PelloxDriveInterface::finds(const PelloxDrive& drive) {
   const auto is_it = [&](const std::string& number) {
-    return PelloxDrive(ask({"info", "-o", "pd", "-i", number}, "Serial:")).serial_number == drive.serial_number;
+    const PelloxDrive told(ask({"info", "-o", "pd", "-i", number}, "PD ID:"));
+    return !told.id.empty() && told.serial_number == drive.serial_number;
   };
   if (is_it(drive.id)) return true;
   // Without a drive the tool counts the others anew.
-  const std::string count = PelloxDrive::findValue(ask({"info", "-o", "pd"}, all_drives), all_drives);
+  const bool has_name = !drive.serial_number.empty();
+  const std::string count = has_name ? PelloxDrive::findValue(ask({"info", "-o", "pd"}, all_drives), all_drives) : "";
   for (unsigned i = std::min(leading_number<unsigned>(count), most_drives); i > 0; --i)
     if (is_it(std::to_string(i))) return true;
+  if (hangs_) throw std::runtime_error(tool_ + " hangs, and isn't called again");
   return false;
 }
 

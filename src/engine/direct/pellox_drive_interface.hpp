@@ -26,7 +26,7 @@ class PelloxDriveInterface {
   hal::Flashed runPelloxFlash(const PelloxDrive& drive, const std::string& image,
                               const std::function<bool(const PelloxDrive&)>& may_be_flashed);
 
-  /// Whether the tool tells of the drive, under whatever number.
+  /// Whether the tool tells of the drive, under whatever number. Throws std::runtime_error when it can't be asked.
   bool finds(const PelloxDrive& drive);
 
  private:

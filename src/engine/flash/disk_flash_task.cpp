@@ -75,26 +75,31 @@ MissingDevices::Arrays DiskFlashTask::arrays_without(const hal::FlashDeviceBase&
   return arrays;
 }
 
-MissingDevices::Device DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& device) {
+std::function<MissingDevices::Readiness()> DiskFlashTask::question_for_nvme(const Disk& disk) const {
+  return [tree = context().system.getDeviceTree(), &disk]() -> MissingDevices::Readiness {  // the tree keeps the drive
+    if (!disk.getInterface()->exists(disk.getID())) return {};
+    disk.getInterface()->reenumerate(disk.getID());
+    return {.answers = disk.isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
+  };
+}
+
+void DiskFlashTask::find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk) return {};
-  const auto tree = context().system.getDeviceTree();  // keeps the drive
-  if (is_plain_nvme(*disk))
-    return {.ask = [tree, disk]() -> MissingDevices::Readiness {
-      if (!disk->getInterface()->exists(disk->getID())) return {};
-      disk->getInterface()->reenumerate(disk->getID());
-      return {.answers = disk->isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
-    }};
-  const bool is_ready = is_immediate(*disk) && !array_mates(*disk).empty() &&
-                        come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
-  const auto ask = [tree, disk, is_ready, protocol = disk->protocol()]() -> MissingDevices::Readiness {
+  if (!disk) return;
+  if (is_plain_nvme(*disk)) {
+    known.ask = question_for_nvme(*disk);
+    return;
+  }
+  known.was_ready = is_immediate(*disk) && !array_mates(*disk).empty() &&
+                    come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
+  known.ask = [tree = context().system.getDeviceTree(), disk, was_ready = known.was_ready,
+               protocol = disk->protocol()]() -> MissingDevices::Readiness {
     // Not every controller passes both questions on. A lost answer decides nothing, since they are put again.
     const auto tells_version = [&] { return disk->runs("", protocol).has_value(); };
-    if (!is_ready && tells_version()) return {.answers = true};
+    if (!was_ready && tells_version()) return {.answers = true};
     const auto told = disk->readiness(1);
-    return told.answers || !is_ready ? told : MissingDevices::Readiness{.answers = tells_version()};
+    return told.answers || !was_ready ? told : MissingDevices::Readiness{.answers = tells_version()};
   };
-  return {.ask = ask, .was_ready = is_ready};
 }
 
 OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDeviceBase& device) {

@@ -2,6 +2,7 @@
 // takes it from the controller, where that can: it gets a package with the image and installs it by itself.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -29,7 +30,9 @@ class DiskFlashTask : public FlashTask {
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
   MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase& device) const override;
-  MissingDevices::Device how_to_ask(const hal::FlashDeviceBase& device) override;
+  void find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) override;
+  /// An NVMe drive has to tell how it is.
+  std::function<MissingDevices::Readiness()> question_for_nvme(const Disk& disk) const;
   /// Its controller may still be installing what an earlier run gave it, or another drive of its array.
   OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
   /// Whether the controller is, on this drive. Nothing when it doesn't answer; once at work, it stays so until it tells

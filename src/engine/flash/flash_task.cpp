@@ -90,23 +90,25 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
   if (is_controller_lost(device) && !finds_controller(device))
     return Outcome(FlashNotAllowed) << title + ": its controller doesn't answer";
   report_begin(device);
-  if (const auto refusal = prepare(device)) return StopSignals::last() ? cancel(*run_, title) : *refusal;
-  MissingDevices::Device asked = how_to_ask(device);
+  MissingDevices::Device known{.title = title, .arrays = arrays_without(device)};
+  const auto refusal = prepare(device, known);
   if (StopSignals::last()) return cancel(*run_, title);
-  asked.title = title;
-  asked.arrays = arrays_without(device);
-  flashed_ = run_->missing.add(std::move(asked));
+  if (refusal) return *refusal;
+  MissingDevices& missing = run_->missing;
+  const bool has_question = static_cast<bool>(known.ask);
+  flashed_ = missing.add(std::move(known));
   Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
-  const auto start = host::machine().steady_now();
   wait_for_return(device, outcome);
-  if (!is_silent_) look_afterwards(device, outcome, to_be_back - (host::machine().steady_now() - start));
+  if (!is_silent_ && !look_afterwards(device, outcome)) wait_for_return(device, outcome);  // it may have died since
+  took_firmware_ && has_question ? missing.release(flashed_) : missing.forget(flashed_);
   return outcome;
 }
 
-OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device) {
+OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevices::Device& known) {
   const auto start = host::machine().steady_now();
-  if (const auto refusal = wait_for_others(*run_, chosen_.at(&device).title, arrays_without(device))) return refusal;
+  if (const auto refusal = wait_for_others(*run_, known.title, known.arrays)) return refusal;
   if (const auto refusal = wait_for_controller(device)) return refusal;
+  find_out_how_to_ask(device, known);
   const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
@@ -116,13 +118,13 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device) {
 }
 
 void FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
-  if (!took_firmware_ || !flashed_->ask) return run_->missing.forget(flashed_);
+  if (!took_firmware_ || !flashed_->ask) return;
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
   const MissingDevices::State state = wait_until_back(*run_, flashed_, has_failed);
   if (state == MissingDevices::back) return;
   is_silent_ = state == MissingDevices::silent;
+  if (is_silent_ && !finds_controller(device)) run_->lost_controllers.set(device.getCtrl()->getID(), true);
   if (device.getCtrl() == &device) {  // its firmware is to run after the reboot, and may yet
-    run_->lost_controllers.set(device.getID(), true);
     if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
     return;
   }
@@ -237,14 +239,15 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-void FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome,
-                                std::chrono::steady_clock::duration patience) try {
+bool FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
-  const auto problem = look(device, patience, !has_failed && !waits, [&] { return checkDevice(device); });
+  const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
   if (problem)
     outcome.remark(std::string(problem->reason()) +
                    (waits ? " The drive's new firmware still waits for the reboot." : ""));
+  return !problem;
 } catch (const std::exception&) {  // the flash itself has ended
+  return true;
 }
 
 void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {

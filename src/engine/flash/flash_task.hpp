@@ -51,9 +51,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
   virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
   /// The arrays whose other drives wait while the device starts with its new firmware.
   virtual MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase&) const { return {}; }
-  /// How the device is asked whether it is back, with what it says now, right before its flash. Without a question it
-  /// is taken to be back.
-  virtual MissingDevices::Device how_to_ask(const hal::FlashDeviceBase&) { return {}; }
+  /// For the time after its flash: how the device is asked whether it is back, and whether it is ready now. Without a
+  /// question it is taken to be back.
+  virtual void find_out_how_to_ask(const hal::FlashDeviceBase&, MissingDevices::Device&) {}
   /// Sets `took_firmware_`.
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
@@ -91,7 +91,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
  private:
   Outcome flash(hal::FlashDeviceBase& device);
   /// All that has to be well before the device gets anything.
-  OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device);
+  OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device, MissingDevices::Device& known);
   /// Waits for the device at work after its flash. One that isn't back has failed, and holds up others.
   void wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
@@ -108,8 +108,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
-  /// Remarks what is wrong with the device after its flash. That changes nothing else.
-  void look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome, std::chrono::steady_clock::duration patience);
+  /// Remarks what is wrong with the device after its flash, and returns whether all is well.
+  bool look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 

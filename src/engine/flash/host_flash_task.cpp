@@ -63,17 +63,18 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-MissingDevices::Device HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device) {
+void HostFlashTask::find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) {
   const auto tree = context().system.getDeviceTree();  // keeps the device
-  if (device.isType(hal::TypeKestroArray))
-    return {.ask = [tree, &device]() -> MissingDevices::Readiness {
+  if (device.isType(hal::TypeKestroArray)) {
+    known.ask = [tree, &device]() -> MissingDevices::Readiness {
       return {.answers = device.commands().BMIC_Answers(device.getID())};
-    }};
+    };
+    return;
+  }
   const auto ask = [tree, &device] {
     return hal::FlashDevice::readiness_after_news([&] { return device.commands().SCSI_TestUnitReady(device.getID()); });
   };
-  if (!ask().answers) return {};  // then its silence tells nothing
-  return {.ask = ask};
+  if (ask().answers) known.ask = ask;  // otherwise its silence tells nothing
 }
 
 Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
@@ -146,10 +147,8 @@ Outcome HostFlashTask::confirm(const Ctrl& controller, const std::string& before
   const std::string name = name_of(controller), target = getTargetFirmwareVersion(controller);
   const auto is_pending = [&](const std::string& version) { return compare_versions(pending, version) == 0; };
   if (pending.empty() && controller.is_silent()) {
-    // It may have died of its firmware, and the reboot would activate that of others.
-    const bool others_wait = logger().eventCount(ComponentLogger::reboot_needed) != 0;
-    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since"
-                                     << (others_wait ? "" : "\nReboot the host and run this package again");
+    context().advice = "Reboot the host and run this package again";
+    return Outcome(UnconfirmedFlash) << name << " took the firmware, and hasn't answered since";
   }
   if (pending.empty()) return DeferredFlashSuccess;  // not every controller tells
   if (is_pending(target)) {

@@ -25,7 +25,7 @@ class HostFlashTask : public FlashTask {
   static std::string known_enclosure();
   static Devices logicallySortDevices(Devices devices);
 
-  MissingDevices::Device how_to_ask(const hal::FlashDeviceBase& device) override;
+  void find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) override;
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;

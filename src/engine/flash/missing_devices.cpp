@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <exception>
-#include <utility>
 
 #include "engine/runtime/ask_until.hpp"
 
@@ -22,44 +21,45 @@ bool is_trouble(const SenseData& told) {
 }  // namespace
 
 MissingDevices::State MissingDevices::ask(Place device) {
-  if (std::exchange(device->is_held, false)) device->flashed = host::machine().steady_now();
-  return put_question(*device);
+  if (device->flashed == decltype(device->flashed)()) device->flashed = host::machine().steady_now();
+  Readiness told;
+  try {
+    told = device->ask();
+    told.sense.key_specific = {};    // how far it is
+  } catch (const std::exception&) {  // there is no way to it any more
+    device->ask = nullptr;
+  }
+  return device->last = judge(*device, told);
 }
 
 MissingDevices::State MissingDevices::wait_for(Place device) {
   return ask_until(
-      to_be_back, [&] { return ask(device); }, [&](State state) { return !holds_up(state, !device->arrays.empty()); });
+      to_be_back, [&] { return device->ask ? ask(device) : silent; },
+      [&](State state) { return !device->ask || !holds_up(state, !device->arrays.empty()); });
 }
 
 std::optional<MissingDevices::Found> MissingDevices::find(const Arrays& arrays) {
   for (auto device = missing_.begin(); device != missing_.end();) {
-    const State state = put_question(*device);
+    State state = silent;
+    if (device->can_be_asked()) {
+      device->is_held = true;
+      state = ask(device);
+      device->is_held = false;
+    }
     const bool shares_array = std::ranges::any_of(device->arrays, [&](const auto& id) { return arrays.contains(id); });
-    if (holds_up(state, shares_array)) return Found{device->title, state, !device->is_held};
+    if (holds_up(state, shares_array)) return Found{device, state};
     state == back ? device = missing_.erase(device) : ++device;
   }
   return std::nullopt;
 }
 
-std::optional<std::string> MissingDevices::first_silent() const {
-  const auto device = std::ranges::find_if(missing_, [](const Entry& e) { return e.is_held || e.last == silent; });
-  return device == missing_.end() ? std::nullopt : std::optional(device->title);
+bool MissingDevices::were_all_back() const {
+  return std::ranges::all_of(missing_, [](const Entry& device) { return !device.is_held && device.last == back; });
 }
 
-void MissingDevices::give_up() {
-  for (Entry& device : missing_) device.is_held = device.is_held || device.last == silent;
-}
-
-MissingDevices::State MissingDevices::put_question(Entry& device) {
-  if (device.is_held) return silent;
-  device.is_held = true;
-  Readiness told;
-  try {
-    told = device.ask();
-  } catch (const std::exception&) {  // its driver may hang
-  }
-  device.is_held = false;
-  return device.last = judge(device, told);
+std::optional<MissingDevices::Found> MissingDevices::find_silent() {
+  for (Entry& device : missing_) device.is_given_up = false;
+  return find({});
 }
 
 MissingDevices::State MissingDevices::judge(const Entry& device, const Readiness& told) {

@@ -36,11 +36,13 @@ class MissingDevices {
 
  private:
   struct Entry : Device {
-    /// By its flash, or by a question that hasn't returned: whoever comes then knows that its driver hangs. Or nobody
-    /// asks it any more.
+    /// By its flash, or by a question. Whoever comes then knows that its driver never returned.
     bool is_held = true;
+    bool is_given_up = false;
     State last = silent;
     std::chrono::steady_clock::time_point flashed = {};
+
+    bool can_be_asked() const { return ask && !is_held && !is_given_up; }
   };
 
  public:
@@ -51,29 +53,29 @@ class MissingDevices {
     return state == silent || (state == starting && shares_array);
   }
 
-  /// A device is about to get firmware. If its driver never returns, it is silent for good.
+  // The flash of a device. If its driver never returns, it is silent for good:
   Place add(Device device) { return missing_.insert(missing_.end(), {std::move(device)}); }
-  /// It got none, or holds up nobody.
-  void forget(Place device) { missing_.erase(device); }
-  /// What it is when its flash has ended, and it is asked once.
+  /// What the device is when it has taken firmware. It is asked once.
   State ask(Place device);
   /// The same when it has had `to_be_back`, or holds up nobody.
   State wait_for(Place device);
+  /// The flash has ended. Whoever comes next asks the device, however it was.
+  void release(Place device) { device->is_held = false; }
+  /// It took no firmware.
+  void forget(Place device) { missing_.erase(device); }
 
   struct Found {
-    std::string title;
+    Place device;
     State state;
-    bool is_asked;  ///< otherwise it can't come back
   };
   /// Asks them. Returns the first one that holds up a device of these arrays, and forgets those that are back.
-  std::optional<Found> find(const Arrays& arrays = {});
-  /// One that was silent when last heard of. Nobody is asked.
-  std::optional<std::string> first_silent() const;
-  /// Those that are silent aren't asked any more.
-  void give_up();
+  std::optional<Found> find(const Arrays& arrays);
+  /// When last heard of.
+  bool were_all_back() const;
+  /// One that is silent. Also those are asked that were given up.
+  std::optional<Found> find_silent();
 
  private:
-  State put_question(Entry& device);
   State judge(const Entry& device, const Readiness& told);
 
   std::list<Entry> missing_;  ///< nobody locks it: devices are flashed one after another

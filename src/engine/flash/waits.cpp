@@ -8,11 +8,12 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
                                         const MissingDevices::Arrays& arrays) {
   const auto find = [&] { return run.missing.find(arrays); };
   auto missing = find();
-  if (missing && missing->is_asked) missing = wait_long(run, find, missing);
+  if (missing && missing->device->can_be_asked()) missing = wait_long(run, find, missing);
   if (!missing) return MayBeFlashed();
-  run.missing.give_up();
+  missing->device->is_given_up = missing->state == MissingDevices::silent;
+  const std::string& title = missing->device->title;
   const std::string why =
-      (missing->title == next ? "Another " : "") + missing->title +
+      (title == next ? "Another " : "") + title +
       (missing->state == MissingDevices::silent ? " hasn't answered since its flash" : " isn't ready since its flash");
   const bool ignored = run.options.hasOpt("force-ignore-bad-dev-status");
   run.logger.printf(logs, "%s: %s%s\n", next.c_str(), why.c_str(), ignored ? ", ignoring..." : "");
@@ -33,9 +34,7 @@ MissingDevices::State wait_until_back(RunContext& run, MissingDevices::Place dev
   using enum MissingDevices::State;
   MissingDevices::State state = has_failed ? run.missing.ask(device) : run.missing.wait_for(device);
   if (has_failed && state == silent && run.has_waited_in_vain) state = run.missing.wait_for(device);
-  if (MissingDevices::holds_up(state, !device->arrays.empty())) return state;
-  run.missing.forget(device);
-  return back;
+  return MissingDevices::holds_up(state, !device->arrays.empty()) ? state : back;
 }
 
 Outcome cancel(RunContext& run, const std::string& device) {

@@ -20,10 +20,11 @@ auto ask_before_flash(std::chrono::steady_clock::duration patience, Ask&& ask, J
 }
 
 /// The long wait of a run, for somebody whom `find_busy` has found. Returns whom it still finds at the end. A run waits
-/// in vain only once, and with --force-ignore-bad-dev-status never.
+/// in vain only once, and with --force-ignore-bad-dev-status never. Then there is only a second look.
 template <class Find>
 auto wait_long(RunContext& run, Find&& find_busy, std::invoke_result_t<Find> busy) {
-  if (!busy || run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) return busy;
+  if (!busy) return busy;
+  if (run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) return find_busy();
   busy = ask_before_flash(std::chrono::minutes(5), find_busy, [](const auto& found) { return !found; });
   run.has_waited_in_vain = busy && !StopSignals::last();
   return busy;
@@ -35,8 +36,8 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
 /// What a drive says before its flash. One that still starts is waited for, in vain only once in a run.
 MissingDevices::Readiness come_to_be_ready(RunContext& run, const std::function<MissingDevices::Readiness()>& ask);
 
-/// What a device is after its flash: back when it holds up nobody. One whose flash failed isn't waited for, since the
-/// next device does that, as long as it still does.
+/// What a device is when it has taken firmware: back when it holds up nobody. One whose flash failed isn't waited for,
+/// since the next device does that, as long as it still does.
 MissingDevices::State wait_until_back(RunContext& run, MissingDevices::Place device, bool has_failed);
 
 /// For a device that gets nothing because the run was told to end.

@@ -109,8 +109,10 @@ void inventoryPelloxDrives(InstallerState& state) {
       return true;
     });
     if (!missing && StopSignals::last()) return std::nullopt;
-    if (!missing || wait_until_back(*run, *missing, !flashed) == MissingDevices::back) return flashed;
-    return hal::Flashed(false, "It hasn't answered since", true);
+    if (!missing) return flashed;
+    const bool is_back = wait_until_back(*run, *missing, !flashed) == MissingDevices::back;
+    run->missing.release(*missing);
+    return is_back ? flashed : hal::Flashed(false, "It hasn't answered since", true);
   };
 }
 
@@ -191,10 +193,17 @@ class DunmarFlash : public SafeTask {
 class LastLook : public SafeTask {
  public:
   explicit LastLook(std::shared_ptr<RunContext> run) : SafeTask(std::chrono::seconds(120)), run_(std::move(run)) {}
-  void run() override { run_->missing.find(); }
+
+  void run() override {
+    if (const auto found = run_->missing.find_silent()) silent_ = found->device->title;
+  }
+
+  /// Empty when all have answered. Not before the task has ended.
+  const std::string& silent() const { return silent_; }
 
  private:
   const std::shared_ptr<RunContext> run_;
+  std::string silent_;
 };
 
 /// Whom a task was given up for.
@@ -295,10 +304,11 @@ Outcome Installer::install() {
 void Installer::warn_of_reboot() {
   RunContext& run = *state_.run;
   const unsigned waiting = run.logger.eventCount(ComponentLogger::reboot_needed);
-  if (waiting == 0 || !run.missing.first_silent()) return;
-  run_watched({std::make_shared<LastLook>(state_.run)});
-  if (const auto silent = run.missing.first_silent())
-    run.advice = "Don't reboot the host before you know why " + *silent +
+  if (waiting == 0 || run.missing.were_all_back()) return;
+  const auto look = std::make_shared<LastLook>(state_.run);
+  const std::string silent = run_watched({look}) ? look->silent() : silent_in(*look);
+  if (!silent.empty())
+    run.advice = "Don't reboot the host before you know why " + silent +
                  " hasn't answered since its flash: the reboot activates the new firmware of " +
                  std::to_string(waiting) + " other device(s)";
 }

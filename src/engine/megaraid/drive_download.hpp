@@ -40,6 +40,10 @@ class DriveDownload {
   /// An NVMe drive is offline meanwhile. One that couldn't be brought back has failed, whatever it runs.
   Status DoPDFirmwareDownloadNVMe();
 
+  /// Waits for a drive that changes over. It may not answer its last command, and then only its new version shows that
+  /// it took all.
+  bool runs_new_firmware() const;
+
   bool has_begun() const { return has_begun_; }            ///< the drive took at least a piece of an image
   bool may_hold_image() const { return may_hold_image_; }  ///< all of it, though it may not have said so
   /// The run was told to end, and the drive gets nothing any more.
@@ -51,8 +55,6 @@ class DriveDownload {
   Status DoPDFirmwareDownload(const Way& way);
   Status send_piece(const Way& way, std::size_t offset);
   Status activate() const;
-  /// A drive that changes over may not answer its last command. Then only its new version shows that it took all.
-  bool runs_new_firmware() const;
   Status sendEnableOfflineCmd(bool offline) const;
   template <class Work>
   Status while_offline(Work&& work) const;

@@ -46,8 +46,10 @@ Readiness test_unit_ready(const Controller& controller, std::uint16_t drive) {
 /// Any answer to INQUIRY shows that it lives.
 Readiness inquire(const Controller& controller, std::uint16_t drive) {
   std::array<std::uint8_t, 36> reply{};
-  const bool answers = ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, reply).answers;
-  return {.answers = answers, .is_ready = answers};
+  const auto told = hal::FlashDevice::readiness_after_news([&] {
+    return ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, reply);
+  });
+  return {.answers = told.answers, .is_ready = told.answers};
 }
 
 std::string what_it_is_called(const DunmarDrive& drive) {
@@ -119,10 +121,18 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
     return refuse("Device type should be either SAS or SATA or NVMe");
   if (!download_.fits(is_nvme ? for_activation : way))
     return refuse("The commands for this drive can't carry the image");
-  const char* const problem = ask_until(
-      once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
+  const auto look = [&] {
+    return ask_until(
+        once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
+  };
+  const char* problem = look();
+  if (!problem && !missing_) {
+    const auto start = host::machine().steady_now();
+    missing_ = run_.missing.add(how_to_ask());
+    const bool has_waited = host::machine().steady_now() - start >= seconds(1);
+    if (has_waited) problem = look();
+  }
   if (problem) return refuse(problem);
-  if (!missing_) missing_ = run_.missing.add(how_to_ask());
   Status status = is_nvme ? done : wait_until_prepared();
   if (status == done && !download_.is_cancelled())
     status = is_nvme ? download_.DoPDFirmwareDownloadNVMe() : download_.send_image(way);
@@ -143,7 +153,7 @@ Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
     return refused;
   }
   const auto allowed = [&] { return status == done && !(info.refusals & 1); };
-  for (int repeats = 0; repeats < 6 && !allowed(); ++repeats) {
+  for (int repeats = 0; repeats < 6 && !allowed() && !download_.is_cancelled(); ++repeats) {
     host::machine().sleep(seconds(4));
     status = read();
   }
@@ -191,7 +201,10 @@ MissingDevices::Device Flash::how_to_ask() const {
   if (before_.interface_type != names::ATTR_VALUE_INTERFACE_NVME) {
     question = before_.is_in_array() ? test_unit_ready : inquire;
     told = come_to_be_ready(run_, [&] { return question(controller_, id); });
-    if (!told.answers) question = nullptr;  // then its silence tells nothing
+    if (!told.is_ready && question != inquire && inquire(controller_, id).answers)
+      question = inquire;  // its controller may keep the other one back
+    else if (!told.answers)
+      question = nullptr;  // then its silence tells nothing
   }
   const auto ask = [question, controller = controller_, before = before_, &logger = logger_]() -> Readiness {
     const host::Asking asked(in_words(controller));
@@ -211,9 +224,6 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
       run_.lost_controllers.set(now.controller_key(), true);
     return false;
   }
-  const auto start = host::machine().steady_now();
-  const MissingDevices::State state = wait_until_back(run_, *missing_, !taken);
-  if (state != MissingDevices::back) return report_missing(now, taken, state);
   const auto has_lost_array = [&] {
     constexpr std::string_view in_use = names::ATTR_VALUE_STATE_ONLINE;
     return before_.state == in_use && now.state != in_use;
@@ -221,9 +231,18 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
   const auto is_well = [&, was_well = before_.fault().empty()](Status told) {
     return told == done && !has_lost_array() && (!was_well || now.fault().empty());
   };
-  ask_until(taken ? to_be_back - (host::machine().steady_now() - start) : once_more, read, is_well);
-  return hal::Flashed(taken, has_lost_array() ? what_it_is_called(now) : "",
-                      !taken && download_.may_hold_image() && now.firmware != now.component_firmware);
+  // It may answer for some seconds before it restarts.
+  if (taken && before_.is_in_array() && !before_.has_failed()) download_.runs_new_firmware();
+  MissingDevices::State state = wait_until_back(run_, *missing_, !taken);
+  if (state == MissingDevices::back && !is_well(ask_until(taken ? to_be_back : once_more, read, is_well)))
+    state = wait_until_back(run_, *missing_, !taken);  // it may have died since
+  const hal::Flashed flashed =
+      state == MissingDevices::back
+          ? hal::Flashed(taken, has_lost_array() ? what_it_is_called(now) : "",
+                         !taken && download_.may_hold_image() && now.firmware != now.component_firmware)
+          : report_missing(now, taken, state);
+  run_.missing.release(*missing_);
+  return flashed;
 }
 
 bool Flash::is_controller_silent(seconds patience) const {

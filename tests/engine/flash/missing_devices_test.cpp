@@ -20,12 +20,13 @@ TEST(MissingDevices, AreAskedNothingMoreWhenTheirDriverNeverReturned) {
                                        throw host::Abandoned();
                                      }});
     if (!hangs_in_flash) {
-      EXPECT_THROW(missing.ask(device), host::Abandoned);
+      missing.release(device);
+      EXPECT_THROW(missing.find({}), host::Abandoned);
     }
-    const auto found = missing.find();
+    const auto found = missing.find({});
     ASSERT_TRUE(found);
     EXPECT_EQ(found->state, MissingDevices::silent);
-    EXPECT_FALSE(found->is_asked);
+    EXPECT_FALSE(found->device->can_be_asked());
     EXPECT_EQ(questions, !hangs_in_flash);
   }
 }
