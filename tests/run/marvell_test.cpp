@@ -100,18 +100,27 @@ TEST_F(MarvellPackage, LeavesAFlashAloneThatTakesTooLong) {
   EXPECT_TRUE(tool_call("flash -o pd -i 1 -f")(machine->traffic.log().back())) << "it is called again";
 }
 
-/// Both are boot drives, and may be a mirror. The tool counts the other one anew.
+/// Both are boot drives, and may be a mirror. The tool counts the other one anew, and may tell no serial numbers.
 TEST_F(MarvellPackage, SparesTheOtherDriveWhenOneDies) {
-  const Machine machine{"marvell-drive serial=S1", "marvell-drive serial=S2"};
-  const std::string second = "PD ID: 1\nModel: BOOT480\nSerial: S2\nFirmware version: MV01\n";
-  const auto has_died = [&] { return setting(machine, "pending") != ""; };
-  machine->traffic.answer([&](const Passage& passage) { return tool_call("info -o pd -i 1")(passage) && has_died(); },
-                          printed(second));
-  machine->traffic.answer([&](const Passage& passage) { return tool_call("info -o pd -i 2")(passage) && has_died(); },
-                          printed("No such drive\n"));
-  EXPECT_EQ(run({"--silent"}), 6) << output;
-  EXPECT_NE(output.find("It hasn't answered since"), output.npos) << output;
-  EXPECT_EQ(setting(machine, "pending", "marvell-drive-2"), "") << output;
+  for (const bool tells_serial_numbers : {true, false}) {
+    const Machine machine{"marvell-drive serial=S1", "marvell-drive serial=S2"};
+    const auto told_of = [&](const char* number, const char* serial) {
+      const std::string text = std::string("PD ID: ") + number + "\nModel: BOOT480\nFirmware version: MV01\n";
+      return printed(tells_serial_numbers ? text + "Serial: " + serial + "\n" : text);
+    };
+    const auto about = [&](const char* number, bool is_afterwards) {
+      return [&, words = std::string("info -o pd -i ") + number, is_afterwards](const Passage& passage) {
+        return tool_call(words)(passage) && (setting(machine, "pending") != "") == is_afterwards;
+      };
+    };
+    machine->traffic.answer(about("1", false), told_of("1", "S1"));
+    machine->traffic.answer(about("2", false), told_of("2", "S2"));
+    machine->traffic.answer(about("1", true), tells_serial_numbers ? told_of("1", "S2") : printed("No such drive\n"));
+    machine->traffic.answer(about("2", true), printed("No such drive\n"));
+    EXPECT_EQ(run({"--silent"}), 6) << output;
+    EXPECT_NE(output.find("It hasn't answered since"), output.npos) << output;
+    EXPECT_EQ(setting(machine, "pending", "marvell-drive-2"), "") << output;
+  }
 }
 
 TEST_F(MarvellPackage, FlashesNoDriveWhoseSlotIsNotKnown) {

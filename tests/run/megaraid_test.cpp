@@ -287,9 +287,11 @@ TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
 
 /// Their controller goes on describing it from memory.
 TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
-  for (const bool are_in_array : {true, false}) {
+  for (const auto& [are_in_array, passes_questions_on] : {std::pair(true, true), {true, false}, {false, true}}) {
     const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
     if (are_in_array) put_in_array(machine);
+    constexpr std::uint8_t wrong_state = 0x32;
+    if (!passes_questions_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
     EXPECT_EQ(run({"--silent"}), 6) << output;
     EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
   }

@@ -31,7 +31,7 @@ TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
   for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"})
     for (const int attentions : {0, 1, 2, 4}) {
       const std::string drive = "sas-drive away=80 while-away=becoming-ready attentions=" + std::to_string(attentions);
-      const Machine machine{controller, drives(2, drive), "logical-drive raid=1 drives=1-2"};
+      const Machine machine{controller, drives(2, drive), "logical-drive raid=1 drives=1-2 settle-time=60"};
       machine->traffic.disturb(simulator::Fault::timed_out,
                                [lost = attentions, asked = 0](const Passage& passage) mutable {
                                  return simulator::scsi(0x00)(passage) && asked++ == lost;
@@ -40,6 +40,45 @@ TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
       const auto back = [&](const char* name) { return machine->device(name).back_at(); };
       EXPECT_GE(back("sas-drive-2") - away, back("sas-drive")) << controller << attentions;
     }
+}
+
+/// It has been found well, or answered some questions at least.
+TEST_F(DriveThatRestarts, HoldsUpOthersWhenItDiesLate) {
+  for (const char* controller : {"host-bus-adapter", "controller drive-firmware=direct"})
+    for (const int answers : {2, 5, 8}) {
+      const Machine machine{controller, drives(2, "sas-drive away=1")};
+      machine->traffic.disturb(
+          simulator::Fault::timed_out,
+          [&, asked = 0](const Passage& passage) mutable {
+            const bool is_it = passage.device == "sas-drive" && machine->device("sas-drive").back_at().count() != 0;
+            return is_it && asked++ >= answers;
+          },
+          1'000'000);
+      EXPECT_EQ(run({"--silent"}), 7) << output;
+      EXPECT_EQ(version(machine, "sas-drive-2"), "old") << controller << answers << output;
+    }
+}
+
+/// It still starts when its turn comes, and then its array couldn't do without it.
+TEST_F(DriveThatRestarts, IsJudgedAfterTheWaitForItsStart) {
+  for (const bool mate_fails : {false, true}) {
+    const Machine machine{"controller drive-firmware=direct", drives(2, "sas-drive away=1"),
+                          "logical-drive raid=1 drives=1-2"};
+    std::optional<simulator::Clock::Time> begin;
+    const auto clock = machine->traffic.clock();
+    machine->traffic.answer(
+        [&](const Passage& passage) {
+          const bool is_asked = passage.device == "sas-drive" && simulator::scsi(0x00)(passage);
+          if (is_asked && !begin) begin = clock->now();
+          return is_asked && clock->now() < *begin + std::chrono::seconds(60);
+        },
+        simulator::Answer::refusal(simulator::becoming_ready));
+    machine->device("sas-drive-2").tells = [&](payload::PHYSICAL_DRIVE_STATUS& status) {
+      if (mate_fails && begin && clock->now() > *begin + std::chrono::seconds(20)) status.bDeviceFlags = 0;
+    };
+    EXPECT_EQ(run({"--silent"}), mate_fails ? 7 : 0) << output;
+    EXPECT_EQ(version(machine, "sas-drive"), mate_fails ? "old" : "SA02") << output;
+  }
 }
 
 /// One that isn't ready in time has failed, and only its own array suffers from it.
