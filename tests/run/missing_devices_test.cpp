@@ -143,7 +143,7 @@ TEST_F(DriveThatRestarts, HoldsUpOthersThatGetNothingAfterCtrlC) {
     const auto is_flashed = [&](const char* drive) { return machine->device(drive).back_at().count() != 0; };
     const char* const waiting_for = status == 5 ? "sas-drive-2" : "sas-drive";
     machine->traffic.answer(
-        [&, told = false](const Passage& passage) mutable {
+        [&](const Passage& passage) {
           if (passage.device != "sas-drive-2" || !simulator::scsi(0x00)(passage)) return false;
           return is_flashed("sas-drive") && status == 5;
         },

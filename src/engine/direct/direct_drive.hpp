@@ -33,6 +33,8 @@ struct DirectDrive {
   virtual std::string_view interface() const = 0;
   /// Why the drive must not be flashed now. Empty as far as is known.
   virtual std::string fault() const { return {}; }
+  /// What tells its controller from all others. Empty where nobody remembers anything of that.
+  virtual std::string controller_key() const { return {}; }
   /// The arrays that may lack it while it restarts.
   virtual std::set<std::string> arrays() const { return {}; }
   /// When new firmware runs: "immediate" or "deferred".
@@ -92,8 +94,8 @@ struct DunmarDrive : DirectDrive {
   bool is_in_array() const;
   /// Nobody knows which drives behind a controller share an array.
   std::set<std::string> arrays() const override;
-  /// What tells its controller from all others. Not every one has a serial number.
-  std::string controller_key() const { return std::string(kind) + std::to_string(controller.id); }
+  /// Not every controller has a serial number.
+  std::string controller_key() const override { return std::string(kind) + std::to_string(controller.id); }
   const char* update_type() const override { return "immediate"; }
 };
 

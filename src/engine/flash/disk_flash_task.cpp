@@ -68,37 +68,30 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
   return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
 }
 
-MissingDevices::Arrays DiskFlashTask::arrays_without(const hal::FlashDeviceBase& device) const {
-  MissingDevices::Arrays arrays;
-  for (const hal::DeviceBase* array : device.getAssociates())
-    if (array->isType(hal::TypeArray)) arrays.insert(array->getID());
-  return arrays;
-}
-
-std::function<MissingDevices::Readiness()> DiskFlashTask::question_for_nvme(const Disk& disk) const {
-  return [tree = context().system.getDeviceTree(), &disk]() -> MissingDevices::Readiness {  // the tree keeps the drive
-    if (!disk.getInterface()->exists(disk.getID())) return {};
-    disk.getInterface()->reenumerate(disk.getID());
-    return {.answers = disk.isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
-  };
-}
-
-void DiskFlashTask::find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) {
+bool DiskFlashTask::is_ready(const hal::FlashDeviceBase& device) {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk) return;
-  if (is_plain_nvme(*disk)) {
-    known.ask = question_for_nvme(*disk);
-    return;
-  }
-  known.was_ready = is_immediate(*disk) && !array_mates(*disk).empty() &&
-                    come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
-  known.ask = [tree = context().system.getDeviceTree(), disk, was_ready = known.was_ready,
-               protocol = disk->protocol()]() -> MissingDevices::Readiness {
-    // Not every controller passes both questions on. A lost answer decides nothing, since they are put again.
-    const auto tells_version = [&] { return disk->runs("", protocol).has_value(); };
-    if (!was_ready && tells_version()) return {.answers = true};
-    const auto told = disk->readiness(1);
-    return told.answers || !was_ready ? told : MissingDevices::Readiness{.answers = tells_version()};
+  return disk && is_immediate(*disk) && !array_mates(*disk).empty() &&
+         come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
+}
+
+std::function<MissingDevices::Readiness()> DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& device,
+                                                                     bool was_ready) const {
+  using Readiness = MissingDevices::Readiness;
+  const auto* const disk = dynamic_cast<const Disk*>(&device);
+  if (!disk) return {};
+  const auto tree = context().system.getDeviceTree();  // keeps the drive
+  if (is_plain_nvme(*disk))
+    return [tree, disk]() -> Readiness {
+      if (!disk->getInterface()->exists(disk->getID())) return {};
+      disk->getInterface()->reenumerate(disk->getID());
+      return {.answers = disk->isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
+    };
+  // Not every controller passes both questions on. First comes the one that the drive is known to answer. An answer
+  // that gets lost decides nothing, since they are put again.
+  return [tree, disk, was_ready, protocol = disk->protocol()] {
+    const auto version = [&]() -> Readiness { return {.answers = disk->runs("", protocol).has_value()}; };
+    const Readiness told = was_ready ? disk->readiness(1) : version();
+    return told.answers ? told : was_ready ? version() : disk->readiness(1);
   };
 }
 

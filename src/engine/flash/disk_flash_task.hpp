@@ -29,10 +29,9 @@ class DiskFlashTask : public FlashTask {
   bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase& device) const override;
-  void find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) override;
-  /// An NVMe drive has to tell how it is.
-  std::function<MissingDevices::Readiness()> question_for_nvme(const Disk& disk) const;
+  bool is_ready(const hal::FlashDeviceBase& device) override;
+  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device,
+                                                        bool was_ready) const override;
   /// Its controller may still be installing what an earlier run gave it, or another drive of its array.
   OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
   /// Whether the controller is, on this drive. Nothing when it doesn't answer; once at work, it stays so until it tells

@@ -43,6 +43,13 @@ std::string with_type(const std::string& name, const FlashDeviceBase& device) {
   return text;
 }
 
+MissingDevices::Arrays arrays_of(const FlashDeviceBase& device) {
+  MissingDevices::Arrays arrays;
+  for (const hal::DeviceBase* array : device.getAssociates())
+    if (array->isType(hal::TypeArray)) arrays.insert(array->getID());
+  return arrays;
+}
+
 /// What the work comes to, also when it throws.
 template <class Work>
 Outcome outcome_of(Work&& work) try {
@@ -90,17 +97,17 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
   if (is_controller_lost(device) && !finds_controller(device))
     return Outcome(FlashNotAllowed) << title + ": its controller doesn't answer";
   report_begin(device);
-  MissingDevices::Device known{.title = title, .arrays = arrays_without(device)};
+  MissingDevices::Device known{.title = title, .arrays = arrays_of(device)};
   const auto refusal = prepare(device, known);
   if (StopSignals::last()) return cancel(*run_, title);
   if (refusal) return *refusal;
   MissingDevices& missing = run_->missing;
   const bool has_question = static_cast<bool>(known.ask);
-  flashed_ = missing.add(std::move(known));
+  place_ = missing.add(std::move(known));
   Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
   wait_for_return(device, outcome);
   if (!is_silent_ && !look_afterwards(device, outcome)) wait_for_return(device, outcome);  // it may have died since
-  took_firmware_ && has_question ? missing.release(flashed_) : missing.forget(flashed_);
+  took_firmware_&& has_question ? missing.release(place_) : missing.forget(place_);
   return outcome;
 }
 
@@ -108,7 +115,8 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
   const auto start = host::machine().steady_now();
   if (const auto refusal = wait_for_others(*run_, known.title, known.arrays)) return refusal;
   if (const auto refusal = wait_for_controller(device)) return refusal;
-  find_out_how_to_ask(device, known);
+  known.was_ready = is_ready(device);
+  known.ask = how_to_ask(device, known.was_ready);
   const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
@@ -118,9 +126,9 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
 }
 
 void FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
-  if (!took_firmware_ || !flashed_->ask) return;
+  if (!took_firmware_ || !place_->ask) return;
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
-  const MissingDevices::State state = wait_until_back(*run_, flashed_, has_failed);
+  const MissingDevices::State state = wait_until_back(*run_, place_, has_failed);
   if (state == MissingDevices::back) return;
   is_silent_ = state == MissingDevices::silent;
   if (is_silent_ && !finds_controller(device)) run_->lost_controllers.set(device.getCtrl()->getID(), true);

@@ -8,7 +8,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -49,11 +48,13 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   /// Whether its controller has ended what it does with the device.
   virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
-  /// The arrays whose other drives wait while the device starts with its new firmware.
-  virtual MissingDevices::Arrays arrays_without(const hal::FlashDeviceBase&) const { return {}; }
-  /// For the time after its flash: how the device is asked whether it is back, and whether it is ready now. Without a
-  /// question it is taken to be back.
-  virtual void find_out_how_to_ask(const hal::FlashDeviceBase&, MissingDevices::Device&) {}
+  /// Whether the device is ready, and its array has to wait until it is so again.
+  virtual bool is_ready(const hal::FlashDeviceBase&) { return false; }
+  /// How the device is asked after its flash whether it is back (MissingDevices::Device::ask). The question keeps the
+  /// tree of devices. Without one the device is taken to be back.
+  virtual std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase&, bool /*was_ready*/) const {
+    return {};
+  }
   /// Sets `took_firmware_`.
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
@@ -92,7 +93,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
   Outcome flash(hal::FlashDeviceBase& device);
   /// All that has to be well before the device gets anything.
   OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device, MissingDevices::Device& known);
-  /// Waits for the device at work after its flash. One that isn't back has failed, and holds up others.
+  /// Waits for the device at work after its flash. One that isn't back has failed, unless it is a controller.
   void wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
@@ -123,8 +124,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
     bool is_behind_array;  ///< a controller that answers questions of its own
   };
   std::map<const hal::FlashDeviceBase*, Chosen> chosen_;
-  MissingDevices::Place flashed_;  ///< the device at work
-  bool is_silent_ = false;         ///< the device at work, since its flash. Whatever it is asked takes minutes
+  MissingDevices::Place place_;  ///< of the device at work
+  bool is_silent_ = false;       ///< the device at work, since its flash. Whatever it is asked takes minutes
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

@@ -63,18 +63,18 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-void HostFlashTask::find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) {
+std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device, bool) const {
+  using Readiness = MissingDevices::Readiness;
   const auto tree = context().system.getDeviceTree();  // keeps the device
-  if (device.isType(hal::TypeKestroArray)) {
-    known.ask = [tree, &device]() -> MissingDevices::Readiness {
-      return {.answers = device.commands().BMIC_Answers(device.getID())};
-    };
-    return;
-  }
-  const auto ask = [tree, &device] {
-    return hal::FlashDevice::readiness_after_news([&] { return device.commands().SCSI_TestUnitReady(device.getID()); });
+  if (device.isType(hal::TypeKestroArray))
+    return [tree, &device]() -> Readiness { return {.answers = device.commands().BMIC_Answers(device.getID())}; };
+  // Not every controller passes both questions on, or any.
+  const auto ask = [tree, &device]() -> Readiness {
+    hal::DeviceCommands& hardware = device.commands();
+    if (hardware.SCSI_Inquiry(device.getID())) return {.answers = true};
+    return hal::FlashDevice::readiness_after_news([&] { return hardware.SCSI_TestUnitReady(device.getID()); }, 1);
   };
-  if (ask().answers) known.ask = ask;  // otherwise its silence tells nothing
+  return ask().answers ? ask : std::function<Readiness()>();
 }
 
 Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -25,7 +26,8 @@ class HostFlashTask : public FlashTask {
   static std::string known_enclosure();
   static Devices logicallySortDevices(Devices devices);
 
-  void find_out_how_to_ask(const hal::FlashDeviceBase& device, MissingDevices::Device& known) override;
+  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device,
+                                                        bool was_ready) const override;
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;

@@ -64,9 +64,9 @@ std::optional<MissingDevices::Found> MissingDevices::find_silent() {
 
 MissingDevices::State MissingDevices::judge(const Entry& device, const Readiness& told) {
   if (!told.answers) return silent;
-  if (told.is_ready || !device.was_ready || std::ranges::count(last_words_, told) != 0) return back;
+  if (told.is_ready || !device.was_ready || std::ranges::count(vain_answers_, told) != 0) return back;
   if (is_trouble(told.sense) || host::machine().steady_now() - device.flashed < to_be_back) return starting;
-  last_words_.push_back(told);
+  vain_answers_.push_back(told);
   return back;
 }
 

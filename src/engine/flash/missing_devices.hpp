@@ -21,7 +21,7 @@ class MissingDevices {
 
   enum State {
     back,
-    starting,  ///< it isn't ready, as it was right before its flash
+    starting,  ///< it was ready right before its flash, and isn't now
     silent,    ///< it may have died
   };
 
@@ -29,9 +29,8 @@ class MissingDevices {
     std::string title;
     Arrays arrays = {};  ///< whose other drives wait while it starts
     /// Puts it a question, also when its flash has ended: so it shares ownership of all that it uses, but for the run.
-    /// One that isn't asked by TEST UNIT READY is ready when it answers.
     std::function<Readiness()> ask = {};
-    bool was_ready = false;  ///< right before its flash. Otherwise nobody can tell whether it starts
+    bool was_ready = false;  ///< right before its flash. Without that any answer will do
   };
 
  private:
@@ -80,7 +79,7 @@ class MissingDevices {
 
   std::list<Entry> missing_;  ///< nobody locks it: devices are flashed one after another
   /// That weren't "ready" to the end of a wait. Nobody waits for the same again.
-  std::vector<Readiness> last_words_;
+  std::vector<Readiness> vain_answers_;
 };
 
 }  // namespace KestroComponent

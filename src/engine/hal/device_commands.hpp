@@ -37,8 +37,8 @@ struct Flashed {
 
   bool succeeded;
   std::string remark;
-  /// Though it failed, the device may have got all of the new firmware. When it succeeded: nobody has confirmed it.
-  bool may_wait;
+  bool may_wait;                ///< though it failed, the device may have got all of the new firmware
+  bool is_unconfirmed = false;  ///< though it succeeded, nobody has seen the new firmware
 };
 
 /// Whether a device took an image.

@@ -32,16 +32,12 @@ template <>
 struct Traits<DunmarDrive> {
   static std::string location(const DunmarDrive& drive) { return drive.title(); }
   static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
-  static bool is_controller_lost(RunContext& run, const DunmarDrive& drive) {
-    return run.lost_controllers.contains(drive.controller_key());
-  }
 };
 
 template <>
 struct Traits<PelloxDrive> {
   static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
   static bool runs_new_firmware(const PelloxDrive&) { return false; }
-  static bool is_controller_lost(RunContext&, const PelloxDrive&) { return false; }
 };
 
 /// Puts the chosen drives that may be flashed into drivesToFlash.
@@ -110,7 +106,7 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
     run.logger.printf(logs, "The package has no firmware image for %s\n", drive.title().c_str());
     return failed;
   }
-  if (Traits<Drive>::is_controller_lost(run, drive))
+  if (run.lost_controllers.contains(drive.controller_key()))
     return Outcome(FlashNotAllowed) << "Its controller doesn't answer.";
   OutcomeOr<MayBeFlashed> refusal = wait_for_others(run, drive.title(), drive.arrays());
   if (StopSignals::last()) return cancel(run, drive.title());
@@ -125,11 +121,11 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   if (!flashed) return cancel(run, drive.title());
   Outcome outcome = refusal                                   ? *refusal
                     : !*flashed                               ? failed
-                    : flashed->may_wait                       ? Outcome(UnconfirmedDriveFlash)
+                    : flashed->is_unconfirmed                 ? Outcome(UnconfirmedDriveFlash)
                     : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
                                                               : Outcome(DeferredDriveFlashSuccess);
   if (!flashed->remark.empty()) outcome.remark(flashed->remark);
-  if (flashed->may_wait && !*flashed) outcome.remark(new_firmware_may_wait);
+  if (flashed->may_wait) outcome.remark(new_firmware_may_wait);
   return outcome;
 } catch (const std::exception& error) {
   return {UnexpectedError, error.what()};
@@ -154,6 +150,23 @@ void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vect
 
 void dunmarflashTargets(InstallerState& state, const std::vector<DunmarDrive>& chosen) {
   flash_targets(*state.run, state.dunmar, chosen);
+}
+
+std::optional<hal::Flashed> flashPelloxDrive(RunContext& run, const std::shared_ptr<PelloxDriveInterface>& controller,
+                                             const PelloxDrive& drive, const std::string& image,
+                                             const std::function<bool(const PelloxDrive&)>& may_be_flashed) {
+  std::optional<MissingDevices::Place> place;
+  const auto begin = [&](const PelloxDrive& now) {
+    if (StopSignals::last() || !may_be_flashed(now)) return false;
+    const auto ask = [controller, now]() -> MissingDevices::Readiness { return {.answers = controller->finds(now)}; };
+    place = run.missing.add({.title = drive.title(), .ask = ask});
+    return true;
+  };
+  const hal::Flashed flashed = controller->runPelloxFlash(drive, image, begin);
+  if (!place) return StopSignals::last() ? std::nullopt : std::optional(flashed);
+  const bool is_back = wait_until_back(run, *place, !flashed) == MissingDevices::back;
+  run.missing.release(*place);
+  return is_back ? flashed : hal::Flashed(false, "It hasn't answered since", true);
 }
 
 void pelloxflashTargets(InstallerState& state, const std::vector<PelloxDrive>& chosen) {

@@ -8,10 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "engine/direct/pellox_drive_interface.hpp"
 #include "engine/flash/disk_flash_task.hpp"
 #include "engine/flash/host_flash_task.hpp"
-#include "engine/flash/waits.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/discovery.hpp"
 #include "engine/installer/flash_targets.hpp"
@@ -99,20 +97,8 @@ void inventoryPelloxDrives(InstallerState& state) {
   const auto controller = std::make_shared<PelloxDriveInterface>(run->logger, run->directory);
   state.pellox.discoveredDrives = controller->CreatePelloxDeviceTree();
   state.pellox.flash = [run, controller](const PelloxDrive& drive, const std::string& image,
-                                         const auto& may_be_flashed) -> std::optional<hal::Flashed> {
-    std::optional<MissingDevices::Place> missing;
-    const hal::Flashed flashed = controller->runPelloxFlash(drive, image, [&](const PelloxDrive& now) {
-      if (StopSignals::last() || !may_be_flashed(now)) return false;
-      missing = run->missing.add({.title = drive.title(), .ask = [controller, now]() -> MissingDevices::Readiness {
-                                    return {.answers = controller->finds(now)};
-                                  }});
-      return true;
-    });
-    if (!missing && StopSignals::last()) return std::nullopt;
-    if (!missing) return flashed;
-    const bool is_back = wait_until_back(*run, *missing, !flashed) == MissingDevices::back;
-    run->missing.release(*missing);
-    return is_back ? flashed : hal::Flashed(false, "It hasn't answered since", true);
+                                         const auto& may_be_flashed) {
+    return flashPelloxDrive(*run, controller, drive, image, may_be_flashed);
   };
 }
 

@@ -24,13 +24,13 @@ using Readiness = MissingDevices::Readiness;
 
 /// What a drive answers to a command without consequences. Its controller may do so in its place, but one that finds no
 /// such drive knows of no life.
-Readiness ask_drive(const Controller& controller, std::uint16_t drive, std::vector<std::uint8_t> cdb,
+Readiness ask_drive(const Controller& controller, std::uint16_t drive, Bytes cdb, std::uint16_t timeout,
                     host::Bytes reply = {}) {
   ScsiCommand question{.drive = drive,
                        .cdb = std::move(cdb),
                        .direction = reply.empty() ? Direction::none : Direction::from_device,
                        .data = reply,
-                       .timeout = 30};
+                       .timeout = timeout};
   const Status status = send(controller, question);
   if (status == done) return {.answers = true, .is_ready = true};
   const bool is_refused = status < unfinished && status != no_such_drive;
@@ -40,14 +40,14 @@ Readiness ask_drive(const Controller& controller, std::uint16_t drive, std::vect
 }
 
 Readiness test_unit_ready(const Controller& controller, std::uint16_t drive) {
-  return hal::FlashDevice::readiness_after_news([&] { return ask_drive(controller, drive, Bytes(6)); });
+  return hal::FlashDevice::readiness_after_news([&] { return ask_drive(controller, drive, Bytes(6), 30); });
 }
 
 /// Any answer to INQUIRY shows that it lives.
 Readiness inquire(const Controller& controller, std::uint16_t drive) {
   std::array<std::uint8_t, 36> reply{};
   const auto told = hal::FlashDevice::readiness_after_news([&] {
-    return ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, reply);
+    return ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, 6, reply);
   });
   return {.answers = told.answers, .is_ready = told.answers};
 }
@@ -97,9 +97,9 @@ class Flash {
   ComponentLogger& logger_;
   const Judge& may_be_flashed_;
   DriveDownload download_;
-  bool is_turned_down_ = false;                        ///< its controller agreed to no image
-  DunmarDrive before_ = drive_;                        ///< as it was right before it took any of an image
-  std::optional<MissingDevices::Place> missing_ = {};  ///< where others find it, from then on
+  bool is_turned_down_ = false;                      ///< its controller agreed to no image
+  DunmarDrive before_ = drive_;                      ///< as it was right before it took any of an image
+  std::optional<MissingDevices::Place> place_ = {};  ///< where others find it, from then on
 };
 
 bool Flash::try_each_way() {
@@ -126,9 +126,9 @@ Status Flash::FlashPDFirmware(const Way& way, bool is_last) {
         once_more, [&] { return find_problem(); }, [](const char* found) { return !found; });
   };
   const char* problem = look();
-  if (!problem && !missing_) {
+  if (!problem && !place_) {
     const auto start = host::machine().steady_now();
-    missing_ = run_.missing.add(how_to_ask());
+    place_ = run_.missing.add(how_to_ask());
     const bool has_waited = host::machine().steady_now() - start >= seconds(1);
     if (has_waited) problem = look();
   }
@@ -218,7 +218,7 @@ MissingDevices::Device Flash::how_to_ask() const {
 std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken) {
   const auto read = [&] { return read_again(controller_, now, logger_); };
   if (!download_.has_begun()) {
-    if (missing_) run_.missing.forget(*missing_);
+    if (place_) run_.missing.forget(*place_);
     if (download_.is_cancelled()) return std::nullopt;
     if (ask_until(once_more, read, is_done) != done && is_controller_silent(to_be_back))
       run_.lost_controllers.set(now.controller_key(), true);
@@ -233,15 +233,15 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
   };
   // It may answer for some seconds before it restarts.
   if (taken && before_.is_in_array() && !before_.has_failed()) download_.runs_new_firmware();
-  MissingDevices::State state = wait_until_back(run_, *missing_, !taken);
+  MissingDevices::State state = wait_until_back(run_, *place_, !taken);
   if (state == MissingDevices::back && !is_well(ask_until(taken ? to_be_back : once_more, read, is_well)))
-    state = wait_until_back(run_, *missing_, !taken);  // it may have died since
+    state = wait_until_back(run_, *place_, !taken);  // it may have died since
   const hal::Flashed flashed =
       state == MissingDevices::back
           ? hal::Flashed(taken, has_lost_array() ? what_it_is_called(now) : "",
                          !taken && download_.may_hold_image() && now.firmware != now.component_firmware)
           : report_missing(now, taken, state);
-  run_.missing.release(*missing_);
+  run_.missing.release(*place_);
   return flashed;
 }
 
@@ -255,8 +255,11 @@ hal::Flashed Flash::report_missing(DunmarDrive& now, bool taken, MissingDevices:
   const bool answers = read_again(controller_, now, logger_) == done;
   if (state == MissingDevices::starting)
     return {false, "It isn't ready since", download_.may_hold_image() && now.firmware != now.component_firmware};
-  if (taken && !answers && is_controller_silent(once_more))
-    return {true, "It hasn't answered since, so the new firmware isn't confirmed", true};
+  if (taken && !answers && is_controller_silent(once_more)) {
+    hal::Flashed flashed(true, "It hasn't answered since, so the new firmware isn't confirmed");
+    flashed.is_unconfirmed = true;
+    return flashed;
+  }
   const bool has_failed = answers && now.has_failed() && !before_.has_failed();
   return {false, has_failed ? what_it_is_called(now) : "It hasn't answered since", download_.may_hold_image()};
 }
