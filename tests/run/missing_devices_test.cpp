@@ -111,8 +111,12 @@ TEST_F(DriveThatRestarts, HoldsUpNobodyWhereItsControllerPassesNoQuestionOn) {
 TEST_F(DriveThatRestarts, WarnsOfTheRebootWhenItDied) {
   const Machine machine{"controller\nsas-drive\nsas-drive", "host-bus-adapter\nsas-drive away=3600"};
   EXPECT_EQ(run({"--silent"}), 7);
+  const std::size_t needed = output.find("Reboot needed to activate 2 new FW images\n"),
+                    warning = output.find("\nDon't reboot the host before you know why Drive ");
+  EXPECT_LT(needed, warning) << output;
   EXPECT_NE(
-      output.find("hasn't answered since its flash: the reboot activates the new firmware of 2 other device(s)\n"),
+      output.find(" hasn't answered since its flash: the reboot activates the new firmware of 2 other device(s)\n",
+                  warning),
       output.npos)
       << output;
 }
@@ -230,6 +234,17 @@ class NvmePackage : public DrivePackage {
  protected:
   NvmePackage() : DrivePackage(nvme) {}
 };
+
+/// A drive that has changed over already has nothing to fear from the reboot.
+TEST_F(NvmePackage, WarnsOfTheRebootOnlyWhereFirmwareWaitsForIt) {
+  for (const bool waits : {true, false}) {
+    const Machine machine{"nvme-drive away=3600", waits ? "nvme-drive activation=by-reset" : "nvme-drive"};
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_NE(output.find("Reboot needed to activate 1 new FW image\n"), output.npos) << output;
+    EXPECT_EQ(output.find("the reboot activates the new firmware of 1 other device(s)") != output.npos, waits)
+        << output;
+  }
+}
 
 /// Its answer to the last command got lost, and it gives no other one for a minute.
 TEST_F(NvmePackage, SendsNothingToADriveThatIsBusyWithItsFirmware) {

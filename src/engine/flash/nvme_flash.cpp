@@ -30,7 +30,9 @@ DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes 
     logger().printf(engineering,
                     "Deffered update is successful\nReboot the machine to activate the firmware\n"
                     "Immediate update is successful\n");
-    return {.sent = {.all = true}, .is_active = true};
+    const bool is_active = disk.getAttr(names::ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT) ==
+                           names::ATTR_VALUE_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT_TRUE;
+    return {.sent = {.all = true}, .is_active = is_active};
   }
   if (falls_silent(*first)) return {};
   logger().printf(engineering,
