@@ -600,21 +600,23 @@ TEST_F(MegaraidPackage, LeavesNoNvmeDriveOffline) {
   }
 }
 
-/// And it comes online only when it is back from its restart.
+/// Or the command itself. And the drive comes online only when it is back from its restart.
 TEST_F(MegaraidPackage, AsksAnNvmeDriveForItsVersionWhenItsLastAnswerIsLost) {
   const Way& way = ways[3];
   put_image_for(way);
-  const Machine machine{way.host() + " away=60"};
-  machine->traffic.disturb(Fault::unheard, simulator::nvme(0x10));
-  bool is_early = false;
-  machine->traffic.disturb(Fault::failed, [&, clock = machine->traffic.clock()](const Passage& passage) {
-    is_early = is_early || (simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
-                            clock->now() < machine->device("nvme-drive").back_at());
-    return false;
-  });
-  EXPECT_EQ(run({"--silent"}), 0) << output;
-  EXPECT_EQ(output.find("failed"), output.npos) << output;
-  EXPECT_FALSE(is_early);
+  for (const Fault fault : {Fault::unheard, Fault::timed_out}) {
+    const Machine machine{way.host() + " away=60"};
+    machine->traffic.disturb(fault, simulator::nvme(0x10));
+    bool is_early = false;
+    machine->traffic.disturb(Fault::failed, [&, clock = machine->traffic.clock()](const Passage& passage) {
+      is_early = is_early || (simulator::megaraid(MegaraidCommand::take_drive_offline)(passage) &&
+                              clock->now() < machine->device("nvme-drive").back_at());
+      return false;
+    });
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(output.find("failed"), output.npos) << output;
+    EXPECT_TRUE(fault != Fault::unheard || !is_early);
+  }
 }
 
 /// It was online when it was chosen.

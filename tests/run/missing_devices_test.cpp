@@ -81,6 +81,27 @@ TEST_F(DriveThatRestarts, IsJudgedAfterTheWaitForItsStart) {
   }
 }
 
+/// A run that has waited in vain doesn't wait again, but gives a drive that is well a second, whenever it needs that.
+TEST_F(DriveThatRestarts, HoldsUpNobodyWhenItIsBackAfterASecond) {
+  for (int answers = 0; answers < 16; ++answers) {
+    const Machine machine{"controller drive-firmware=direct", "sas-drive away=3600 while-away=becoming-ready",
+                          drives(3, "sas-drive away=1"),
+                          "logical-drive raid=1 drives=1-2\nlogical-drive raid=1 drives=3-4"};
+    std::optional<simulator::Clock::Time> end;
+    machine->traffic.disturb(
+        simulator::Fault::refused,
+        [&, asked = 0, clock = machine->traffic.clock()](const Passage& passage) mutable {
+          const auto back = machine->device("sas-drive-3").back_at();
+          if (passage.device != "sas-drive-3" || back.count() == 0 || clock->now() < back) return false;
+          if (asked++ == answers) end = clock->now() + std::chrono::milliseconds(900);
+          return end && clock->now() < *end;
+        },
+        1000);
+    EXPECT_EQ(run({"--silent"}), 7) << output;
+    EXPECT_EQ(version(machine, "sas-drive-4"), "SA02") << answers << output;
+  }
+}
+
 /// One that isn't ready in time has failed, and only its own array suffers from it.
 TEST_F(DriveThatRestarts, HoldsUpItsArrayWhenItIsNeverReady) {
   for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"}) {

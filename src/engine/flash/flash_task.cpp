@@ -105,8 +105,9 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
   const bool has_question = static_cast<bool>(known.ask);
   place_ = missing.add(std::move(known));
   Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
-  wait_for_return(device, outcome);
-  if (!is_silent_ && !look_afterwards(device, outcome)) wait_for_return(device, outcome);  // it may have died since
+  const bool was_back = wait_for_return(device, outcome);
+  const bool is_well = is_silent_ || look_afterwards(device, outcome);
+  if (was_back && !is_well) wait_for_return(device, outcome);  // it may have died since
   took_firmware_&& has_question ? missing.release(place_) : missing.forget(place_);
   return outcome;
 }
@@ -125,20 +126,21 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
   return is_final ? withdraw(device, *refusal) : refusal;
 }
 
-void FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
-  if (!took_firmware_ || !place_->ask) return;
+bool FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
+  if (!took_firmware_ || !place_->ask) return true;
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
   const MissingDevices::State state = wait_until_back(*run_, place_, has_failed);
-  if (state == MissingDevices::back) return;
+  if (state == MissingDevices::back) return true;
   is_silent_ = state == MissingDevices::silent;
   if (is_silent_ && !finds_controller(device)) run_->lost_controllers.set(device.getCtrl()->getID(), true);
   if (device.getCtrl() == &device) {  // its firmware is to run after the reboot, and may yet
     if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
-    return;
+    return false;
   }
   if (!has_failed) outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
   outcome.remark(is_silent_ ? "It hasn't answered since" : "It isn't ready since");
   if (is_silent_ && !has_failed) outcome.remark(new_firmware_may_wait);
+  return false;
 }
 
 void FlashTask::require_node(const FlashDeviceBase& device) {

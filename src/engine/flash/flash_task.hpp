@@ -93,8 +93,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
   Outcome flash(hal::FlashDeviceBase& device);
   /// All that has to be well before the device gets anything.
   OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device, MissingDevices::Device& known);
-  /// Waits for the device at work after its flash. One that isn't back has failed, unless it is a controller.
-  void wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
+  /// Waits for the device at work after its flash, and returns whether it is back. Otherwise it has failed, unless it
+  /// is a controller.
+  bool wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
   /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for. So is

@@ -21,7 +21,7 @@ bool is_trouble(const SenseData& told) {
 }  // namespace
 
 MissingDevices::State MissingDevices::ask(Place device) {
-  if (device->flashed == decltype(device->flashed)()) device->flashed = host::machine().steady_now();
+  if (!device->flashed) device->flashed = host::machine().steady_now();
   Readiness told;
   try {
     told = device->ask();
@@ -29,7 +29,9 @@ MissingDevices::State MissingDevices::ask(Place device) {
   } catch (const std::exception&) {  // there is no way to it any more
     device->ask = nullptr;
   }
-  return device->last = judge(*device, told);
+  device->last = judge(*device, told);
+  device->told = told;
+  return device->last;
 }
 
 MissingDevices::State MissingDevices::wait_for(Place device) {
@@ -65,8 +67,8 @@ std::optional<MissingDevices::Found> MissingDevices::find_silent() {
 MissingDevices::State MissingDevices::judge(const Entry& device, const Readiness& told) {
   if (!told.answers) return silent;
   if (told.is_ready || !device.was_ready || std::ranges::count(vain_answers_, told) != 0) return back;
-  if (is_trouble(told.sense) || host::machine().steady_now() - device.flashed < to_be_back) return starting;
-  vain_answers_.push_back(told);
+  if (is_trouble(told.sense) || host::machine().steady_now() - *device.flashed < to_be_back) return starting;
+  if (told == device.told) vain_answers_.push_back(told);  // and not only for a moment
   return back;
 }
 

@@ -39,7 +39,8 @@ class MissingDevices {
     bool is_held = true;
     bool is_given_up = false;
     State last = silent;
-    std::chrono::steady_clock::time_point flashed = {};
+    Readiness told = {};  ///< when it was last asked
+    std::optional<std::chrono::steady_clock::time_point> flashed = {};
 
     bool can_be_asked() const { return ask && !is_held && !is_given_up; }
   };
@@ -78,7 +79,7 @@ class MissingDevices {
   State judge(const Entry& device, const Readiness& told);
 
   std::list<Entry> missing_;  ///< nobody locks it: devices are flashed one after another
-  /// That weren't "ready" to the end of a wait. Nobody waits for the same again.
+  /// That devices gave to the end of a wait, and that weren't "ready". Nobody waits for the same again.
   std::vector<Readiness> vain_answers_;
 };
 

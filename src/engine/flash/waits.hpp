@@ -24,7 +24,10 @@ auto ask_before_flash(std::chrono::steady_clock::duration patience, Ask&& ask, J
 template <class Find>
 auto wait_long(RunContext& run, Find&& find_busy, std::invoke_result_t<Find> busy) {
   if (!busy) return busy;
-  if (run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) return find_busy();
+  if (run.has_waited_in_vain || run.options.hasOpt("force-ignore-bad-dev-status")) {
+    host::machine().sleep(std::chrono::seconds(1));  // what befell one question would befall the other
+    return find_busy();
+  }
   busy = ask_before_flash(std::chrono::minutes(5), find_busy, [](const auto& found) { return !found; });
   run.has_waited_in_vain = busy && !StopSignals::last();
   return busy;

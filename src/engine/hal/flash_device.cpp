@@ -250,6 +250,7 @@ DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommand
     const auto told = ask();
     const bool is_final = told.has_news() ? ++news > most_news : told.answers || ++silences == most_silences;
     if (is_final) return told;
+    if (!told.answers) host::machine().sleep(std::chrono::seconds(1));
   }
 }
 

@@ -84,10 +84,10 @@ Status DriveDownload::send_image(const Way& way) {
   const Status status = DoPDFirmwareDownload(way);
   if (is_cancelled()) return status;  // the controller would wait on
   comes_to_wait(false, 60);
-  return status != done && may_hold_image_ && runs_new_firmware() ? done : status;
+  return status != done && may_hold_image_ && runs_new_firmware() == true ? done : status;
 }
 
-bool DriveDownload::runs_new_firmware() const {
+std::optional<bool> DriveDownload::runs_new_firmware() const {
   if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
@@ -95,7 +95,7 @@ bool DriveDownload::runs_new_firmware() const {
     if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
     return now.firmware == drive_.component_firmware;
   };
-  return hal::FlashDevice::changes_over(runs_it) == true;
+  return hal::FlashDevice::changes_over(runs_it);
 }
 
 Status DriveDownload::DoPDFirmwareDownload(const Way& way) {
@@ -146,10 +146,14 @@ Status DriveDownload::DoPDFirmwareDownloadNVMe() {
 }
 
 Status DriveDownload::activate() const {
-  ScsiCommand activation{
-      .drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device};
-  if (const Status status = send_logged("SCSI Write Buffer mode 0x0F", activation)) {
-    if (runs_new_firmware()) return done;
+  for (bool is_repeated = false;; is_repeated = true) {
+    ScsiCommand activation{
+        .drive = drive_.device_id, .cdb = write_buffer(0x0F, 0, 0), .direction = Direction::from_device};
+    const Status status = send_logged("SCSI Write Buffer mode 0x0F", activation);
+    if (status == done) break;
+    const std::optional<bool> runs = runs_new_firmware();
+    if (runs == true) return done;
+    if (runs == false && !is_repeated) continue;  // it may never have got the command
     logger_.printf(terminal, "ModeFPdFwDownload failed ");
     return status;
   }

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -41,8 +42,8 @@ class DriveDownload {
   Status DoPDFirmwareDownloadNVMe();
 
   /// Waits for a drive that changes over. It may not answer its last command, and then only its new version shows that
-  /// it took all.
-  bool runs_new_firmware() const;
+  /// it took all. Nothing when it stays silent.
+  std::optional<bool> runs_new_firmware() const;
 
   bool has_begun() const { return has_begun_; }            ///< the drive took at least a piece of an image
   bool may_hold_image() const { return may_hold_image_; }  ///< all of it, though it may not have said so
