@@ -213,7 +213,7 @@ TEST_F(Drives, SayWhichStepOfTheirActivationFailed) {
     if (activates)
       controllers[0].road = std::make_shared<LossyRoad>(controllers[0].road);
     else
-      machine->traffic.disturb(Fault::failed, simulator::nvme(0x10));
+      machine->traffic.disturb(Fault::failed, simulator::nvme(0x10), 2);
     EXPECT_FALSE(flash(drives.at(0), "nvme-drive", 1024)) << log();
     const char* const text = activates ? "Scsi status: 0x0\nSendInquirycommand failed " : "ModeFPdFwDownload failed ";
     EXPECT_NE(terminal.str().find(text), std::string::npos) << terminal.str();
