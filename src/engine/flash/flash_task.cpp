@@ -108,7 +108,10 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
   const bool was_back = wait_for_return(device, outcome);
   const bool is_well = is_silent_ || look_afterwards(device, outcome);
   if (was_back && !is_well) wait_for_return(device, outcome);  // it may have died since
-  took_firmware_&& has_question ? missing.release(place_) : missing.forget(place_);
+  if (took_firmware_ && has_question)
+    missing.release(place_);
+  else
+    missing.forget(place_);
   return outcome;
 }
 
@@ -132,8 +135,10 @@ bool FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome)
   const MissingDevices::State state = wait_until_back(*run_, place_, has_failed);
   if (state == MissingDevices::back) return true;
   is_silent_ = state == MissingDevices::silent;
-  if (is_silent_ && !finds_controller(device)) run_->lost_controllers.set(device.getCtrl()->getID(), true);
-  if (device.getCtrl() == &device) {  // its firmware is to run after the reboot, and may yet
+  const bool is_controller = device.getCtrl() == &device;
+  if (is_silent_ && (is_controller || !finds_controller(device)))
+    run_->lost_controllers.set(device.getCtrl()->getID(), true);
+  if (is_controller) {  // its firmware is to run after the reboot, and may yet
     if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
     return false;
   }
