@@ -44,6 +44,11 @@ bool tells_unknown(std::span<const std::uint8_t> sense) {
          (has_registers(sense) && sense[11] & ata_aborted);
 }
 
+/// What a device says by the way in which it didn't carry out a command.
+DeviceCommands::Readiness answer_of(std::uint8_t status, const SenseData& sense) {
+  return {.answers = status != 0 || sense.key != 0, .status = status, .sense = sense};
+}
+
 /// Whether the command brings a piece of an image. Its answer may not come because the device is at work with that.
 bool brings_firmware(const CDB& block) {
   constexpr std::uint8_t write_buffer = 0x3B, download_microcode = 0x92;
@@ -152,7 +157,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
     is_answered_ = command.isAnswered();
-    told_ = {command.bScsiStatus(), {command.bSenseKey(), command.bASC(), command.bASCQ(), {}}};
+    told_ = answer_of(command.bScsiStatus(), {command.bSenseKey(), command.bASC(), command.bASCQ(), {}});
     is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
   }
@@ -162,7 +167,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
       perform(device, device, names::OPERATION_WRITE_SCSI_COMMAND, {{names::ATTR_NAME_SCSI_REQUEST, &request}});
   is_answered_ = tells_unknown(sense);
   const std::string status = result ? result->getValueFor(names::ATTR_NAME_SCSI_STATUS) : "";
-  told_ = {leading_number<std::uint8_t>(status), SenseData::parse(sense)};
+  told_ = answer_of(leading_number<std::uint8_t>(status), SenseData::parse(sense));
   is_whole_ = is_whole(request);
   if (!result) return false;
   const bool performed = static_cast<bool>(*result),
@@ -189,7 +194,8 @@ bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span
   const bool performed = static_cast<bool>(*result);
   const auto [good, asks_for_data] = verdict_of(sense, performed);
   const bool has_registers_only = sense[0] == 0;
-  told_ = {request.scsiStatus, SenseData::parse(sense), has_registers_only && sense[6] & ata_error};
+  constexpr SenseData aborted{0x0B, 0, 0, {}};
+  told_ = answer_of(request.scsiStatus, has_registers_only && sense[6] & ata_error ? aborted : SenseData::parse(sense));
   const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
   if (asksForData) *asksForData = asks_for_data;
   log("%u: %s command %s %c\n", thread, description.c_str(), succeeded ? "succeeded" : "failed",
@@ -234,7 +240,7 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
     while (!sent && told_.has_news() && ++news <= most_news);
     if (sent) continue;
-    sent.refused = told_.is_refusal();
+    sent.refused = told_.sense.is_refusal();
     sent.all_but_last = !sent.refused && &block == &blocks.back();
     sent.any = &block != &blocks.front() || sent.all_but_last;
     break;
@@ -246,10 +252,8 @@ DeviceCommands::Readiness StorageApiVantle::SCSI_TestUnitReady(const std::string
   const Lock lock(*this);
   const Device device = findDevice(id);
   if (!device) return {};
-  if (send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready"))
-    return {.answers = true, .is_ready = true};
-  const bool answers = told_.status != 0 || told_.sense.key != 0;
-  return {.answers = answers, .status = told_.status, .sense = told_.sense};
+  const bool done = send(*device, Road::request, TestUnitReady(), {}, "SCSI Test Unit Ready");
+  return done ? Readiness{.answers = true, .is_ready = true} : told_;
 }
 
 std::optional<DeviceCommands::Bytes> StorageApiVantle::SCSI_Inquiry(const std::string& id) {

@@ -148,16 +148,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
 
   PrintInterface* const log_;
   const Device root_;
-  /// What the device said of the last command.
-  struct Told {
-    std::uint8_t status = 0;
-    SenseData sense = {};
-    bool has_ata_error = false;
-
-    bool is_refusal() const { return has_ata_error || sense.is_refusal(); }
-    bool has_news() const { return sense.key == SenseData::unit_attention; }
-  };
-  mutable Told told_;
+  mutable Readiness told_;           ///< what the device said of the last command
   mutable bool is_answered_ = true;  ///< the last command, if only by a word that the device doesn't know it
   mutable bool is_whole_ = true;     ///< what it brought
   std::set<std::string> left_open_;  ///< devices that didn't answer

@@ -78,7 +78,7 @@ std::function<MissingDevices::Readiness()> DiskFlashTask::how_to_ask(const hal::
                                                                      bool was_ready) const {
   using Readiness = MissingDevices::Readiness;
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk) return {};
+  if (!disk) return FlashTask::how_to_ask(device, was_ready);
   const auto tree = context().system.getDeviceTree();  // keeps the drive
   if (is_plain_nvme(*disk))
     return [tree, disk]() -> Readiness {

@@ -102,13 +102,12 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
   if (StopSignals::last()) return cancel(*run_, title);
   if (refusal) return *refusal;
   MissingDevices& missing = run_->missing;
-  const bool has_question = static_cast<bool>(known.ask);
   place_ = missing.add(std::move(known));
   Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
   const bool was_back = wait_for_return(device, outcome);
   const bool is_well = is_silent_ || look_afterwards(device, outcome);
   if (was_back && !is_well) wait_for_return(device, outcome);  // it may have died since
-  if (took_firmware_ && has_question)
+  if (took_firmware_)
     missing.release(place_);
   else
     missing.forget(place_);
@@ -121,7 +120,7 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
   if (const auto refusal = wait_for_controller(device)) return refusal;
   known.was_ready = is_ready(device);
   known.ask = how_to_ask(device, known.was_ready);
-  const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), false, [&] {
+  const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), When::before_flash, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
   });
@@ -130,7 +129,7 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
 }
 
 bool FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
-  if (!took_firmware_ || !place_->ask) return true;
+  if (!took_firmware_) return true;
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
   const MissingDevices::State state = wait_until_back(*run_, place_, has_failed);
   if (state == MissingDevices::back) return true;
@@ -180,7 +179,7 @@ bool FlashTask::finds_controller(const FlashDeviceBase& device) {
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::look(const FlashDeviceBase& device, std::chrono::steady_clock::duration patience,
-                                        bool needs_time, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem) {
+                                        When when, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem) {
   const auto* const controller = dynamic_cast<const hal::FlashDevice::Ctrl*>(device.getCtrl());
   bool is_silent = false;
   const auto problem = ask_until(
@@ -193,8 +192,8 @@ OutcomeOr<MayBeFlashed> FlashTask::look(const FlashDeviceBase& device, std::chro
         return found;
       },
       [&, looks = 0](const auto& found) mutable {
-        const bool is_cancelled = !took_firmware_ && StopSignals::last();
-        return !found || is_cancelled || (!is_silent && !needs_time && ++looks > 1);
+        const bool is_cancelled = when == When::before_flash && StopSignals::last();
+        return !found || is_cancelled || (!is_silent && when != When::after_restart && ++looks > 1);
       });
   if (controller) run_->lost_controllers.set(controller->getID(), is_silent);
   return problem;
@@ -256,7 +255,8 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
 
 bool FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
-  const auto problem = look(device, to_be_back, !has_failed && !waits, [&] { return checkDevice(device); });
+  const When when = has_failed || waits ? When::after_flash : When::after_restart;
+  const auto problem = look(device, to_be_back, when, [&] { return checkDevice(device); });
   if (problem)
     outcome.remark(std::string(problem->reason()) +
                    (waits ? " The drive's new firmware still waits for the reboot." : ""));

@@ -51,9 +51,9 @@ class FlashTask : public SafeTask, public PrintableInterface {
   /// Whether the device is ready, and its array has to wait until it is so again.
   virtual bool is_ready(const hal::FlashDeviceBase&) { return false; }
   /// How the device is asked after its flash whether it is back (MissingDevices::Device::ask). The question keeps the
-  /// tree of devices. Without one the device is taken to be back.
+  /// tree of devices. One that can't be asked is taken to be back.
   virtual std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase&, bool /*was_ready*/) const {
-    return {};
+    return [] { return MissingDevices::Readiness{.answers = true}; };
   }
   /// Sets `took_firmware_`.
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
@@ -98,10 +98,14 @@ class FlashTask : public SafeTask, public PrintableInterface {
   bool wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
-  /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for. So is
-  /// a device, or its array, that `needs_time` after its flash.
+  enum class When {
+    before_flash,  ///< being told to end the run ends the look
+    after_flash,
+    after_restart,  ///< the device, or its array, is waited for
+  };
+  /// What is wrong with the device. No answer that got lost decides that, and a silent controller is waited for.
   OutcomeOr<MayBeFlashed> look(const hal::FlashDeviceBase& device, std::chrono::steady_clock::duration patience,
-                               bool needs_time, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem);
+                               When when, const std::function<OutcomeOr<MayBeFlashed>()>& find_problem);
   /// Reads the device afresh, and tells whether it and all that it works with are there and well.
   OutcomeOr<MayBeFlashed> checkDevice(hal::FlashDeviceBase& device);
   OutcomeOr<MayBeFlashed> check_status(const hal::FlashDeviceBase& device, const std::string& title) const;

@@ -63,7 +63,8 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device, bool) const {
+std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device,
+                                                                     bool was_ready) const {
   using Readiness = MissingDevices::Readiness;
   const auto tree = context().system.getDeviceTree();  // keeps the device
   if (device.isType(hal::TypeKestroArray))
@@ -74,7 +75,7 @@ std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::
     if (hardware.SCSI_Inquiry(device.getID())) return {.answers = true};
     return hal::FlashDevice::readiness_after_news([&] { return hardware.SCSI_TestUnitReady(device.getID()); }, 1);
   };
-  return ask().answers ? ask : std::function<Readiness()>();
+  return ask().answers ? ask : FlashTask::how_to_ask(device, was_ready);  // its silence would tell nothing
 }
 
 Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {

@@ -29,6 +29,7 @@ class MissingDevices {
     std::string title;
     Arrays arrays = {};  ///< whose other drives wait while it starts
     /// Puts it a question, also when its flash has ended: so it shares ownership of all that it uses, but for the run.
+    /// None any more when there is no way to the device.
     std::function<Readiness()> ask = {};
     bool was_ready = false;  ///< right before its flash. Without that any answer will do
   };
