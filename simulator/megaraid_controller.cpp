@@ -136,11 +136,12 @@ std::optional<Answer> MegaraidController::pass(std::uint16_t number, const Comma
   if (!download_ || download_->drive != number || command.sent.size() > download_->bytes_left)
     return refusal(wrong_state);
   const std::optional<Answer> answer = traffic.pass(*its_drive, command);
-  const std::uint8_t reason = answer ? SenseData::parse(answer->sense).key : std::uint8_t{0};
+  if (!answer || answer->command_status == try_again) return answer;  // it stayed with the driver
+  const std::uint8_t reason = SenseData::parse(answer->sense).key;
   const bool may_come_again = reason == SenseData::not_ready || reason == SenseData::unit_attention;
-  if (may_come_again || (answer && is_full(answer->status))) return answer;
+  if (may_come_again || is_full(answer->status)) return answer;
   download_->bytes_left -= command.sent.size();
-  if (!answer || answer->status != good || answer->command_status != 0 || download_->bytes_left == 0) download_.reset();
+  if (answer->status != good || answer->command_status != 0 || download_->bytes_left == 0) download_.reset();
   return answer;
 }
 

@@ -1,7 +1,10 @@
 // What the firmware of a MegaRAID controller tells, and what it is told, by direct commands.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <iterator>
+#include <span>
 
 #include "base/bytes.hpp"
 
@@ -111,6 +114,12 @@ struct Megaraid_LogicalDriveList {
   Entry entries[256];
 };
 static_assert(sizeof(Megaraid_LogicalDriveList) == 4104);
+
+/// Those of a list that are there, whatever the controller counted.
+template <class List>
+auto megaraid_entries(const List& list) {
+  return std::span(list.entries).first(std::min<std::size_t>(list.count, std::size(list.entries)));
+}
 
 struct Megaraid_LogicalDriveInfo {
   std::uint8_t unread1[20];

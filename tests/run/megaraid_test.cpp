@@ -483,7 +483,7 @@ TEST_F(MegaraidPackage, SendsNoImageAfterCtrlC) {
         [&, is_told = false](const Passage& passage) mutable {
           if (!moment(passage)) return false;
           if (!std::exchange(is_told, true)) {
-            kill(getpid(), SIGINT);
+            kill(getpid(), SIGTERM);
             std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
           }
           return answer != nothing_unusual;
@@ -531,21 +531,23 @@ TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
 }
 
 /// Only a drive that has all of the image may be changing over when it isn't ready. One that is busy did nothing with
-/// the piece.
+/// the piece, and behind a busy driver it never got it.
 TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
   constexpr std::size_t pieces = 3;
-  put_image_for(ways[0], pieces * 32768);
+  const Way& way = ways[5];  // whose driver is called once for each
+  put_image_for(way, pieces * 32768);
   const struct {
     simulator::Answer answer;
     bool takes_last_again, may_hold_image;
   } cases[] = {{simulator::Answer::refusal({0x06, 0x29, 0x00, {}}), true, false},
                {simulator::Answer::refusal(simulator::becoming_ready), false, true},
                {{.status = 0x08}, true, true},
-               {{.status = 0x28}, true, true}};
+               {{.status = 0x28}, true, true},
+               {{.command_status = simulator::try_again}, true, false}};
   for (const auto& [answer, takes_last_again, may_hold_image] : cases)
     for (std::size_t piece = 0; piece < pieces; ++piece)
       for (const std::size_t times : {1, 10, 11}) {
-        const Machine machine{ways[0].host()};
+        const Machine machine{way.host()};
         machine->traffic.answer(
             [=, sent = std::size_t{0}](const Passage& passage) mutable {
               return simulator::scsi(0x3B)(passage) && sent++ >= piece && sent <= piece + times;
@@ -560,6 +562,26 @@ TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
         EXPECT_EQ(output.find("New firmware may be waiting") != output.npos, !is_taken && is_last && may_hold_image)
             << output;
       }
+}
+
+/// Whichever command it is that comes too early.
+TEST_F(MegaraidPackage, FlashesAsQuietlyWhenADriverIsBusyForASecond) {
+  for (const Way& way : {ways[0], ways[3], ways[5]}) {
+    put_image_for(way, 65536);
+    const auto run_with_busy = [&](std::size_t command) {
+      const Machine machine{way.host()};
+      const auto is_late = [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ >= command; };
+      answer(machine, is_late, std::chrono::seconds(1), {.command_status = simulator::try_again});
+      EXPECT_EQ(run({"--silent"}), 0) << way << output;
+      return machine->traffic.log();
+    };
+    const std::vector<Passage> log = run_with_busy(std::string::npos);
+    const std::string healthy = output;
+    for (std::size_t i = 0; i < log.size(); ++i) {
+      run_with_busy(i);
+      EXPECT_EQ(output, healthy) << log[i];
+    }
+  }
 }
 
 /// Its controller is busy or refuses as it is to take the drive offline, or to bring it back.
@@ -668,20 +690,23 @@ TEST_F(MegaraidPackage, FlashesNoFailedDriveForAnAnswerThatIsCutShort) {
   }
 }
 
-/// Whichever question fails once, nobody notices it.
+/// Whichever question fails once, or is answered in part, nobody notices it.
 TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
   constexpr std::uint16_t online = 0x18;
+  const auto is_part_enough = [](const Passage& question) {
+    return question.block.size() == 4 || simulator::megaraid(MegaraidCommand::controller_info)(question);
+  };
   for (const Way& way : {ways[0], ways[3]}) {
     put_image_for(way, 32768);
-    const auto run_without = [&](std::size_t lost) {
+    const auto run_without = [&](std::size_t lost, Fault fault = Fault::failed, std::size_t left = 0) {
       const Machine machine{way.host()};
       machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = online; };
       machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
                               {bytes_of(Megaraid_LogicalDriveList{.count = 1})});
       machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
                               {bytes_of(Megaraid_LogicalDriveInfo{.state = 3})});
-      machine->traffic.disturb(Fault::failed,
-                               [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == lost; });
+      machine->traffic.disturb(
+          fault, [=, sent = std::size_t{0}](const Passage&) mutable { return sent++ == lost; }, 1, left);
       EXPECT_EQ(run({"--silent"}), 0) << output;
       return machine->traffic.log();
     };
@@ -690,7 +715,30 @@ TEST_F(MegaraidPackage, FlashesAsQuietlyWhenAnAnswerIsLost) {
     for (std::size_t i = 0; i < log.size() && log[i].wanted != 0; ++i) {  // until the flash itself begins
       run_without(i);
       EXPECT_EQ(output, healthy) << log[i];
+      if (is_part_enough(log[i])) continue;
+      for (const std::size_t left : {4, 32, 72}) {
+        run_without(i, Fault::cut_short, left);
+        EXPECT_EQ(output, healthy) << log[i] << ", " << left << " bytes came";
+      }
     }
+  }
+}
+
+TEST_F(MegaraidPackage, NamesWhoseAnswerIsAlwaysCutShort) {
+  const struct {
+    const Way& way;
+    simulator::Match question;
+    std::size_t left;
+    int status;
+    const char* who;
+  } cases[] = {{ways[0], simulator::megaraid(MegaraidCommand::drive_list), 32, 7, "the MegaRAID controller 0"},
+               {ways[3], simulator::nvme(0x06), 72, 3, "Drive 0:252:0(MegaRAID 8i in Slot 1)"}};
+  for (const auto& [way, question, left, status, who] : cases) {
+    const Machine machine{way.host()};
+    machine->traffic.disturb(Fault::cut_short, question, 1000, left);
+    EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_NE(output.find("These didn't answer all that they were asked\n * " + std::string(who)), output.npos)
+        << output;
   }
 }
 

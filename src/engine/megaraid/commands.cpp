@@ -52,8 +52,8 @@ void keep(std::size_t received, host::Bytes data) {
   if (received < data.size()) std::ranges::fill(data.subspan(received), 0);
 }
 
-/// Returns the firmware's word alone.
-Status exchange(const Controller& controller, NvmeCommand& command) {
+/// Returns the firmware's word alone. An answer of fewer bytes than that is none.
+Status exchange(const Controller& controller, NvmeCommand& command, std::size_t least = 0) {
   if (!controller.road->takes_nvme_commands()) return not_supported;
   constexpr std::size_t submission = 64, completion = 16;
   Megaraid_NvmeCommand capsule{
@@ -70,19 +70,27 @@ Status exchange(const Controller& controller, NvmeCommand& command) {
   const Status status =
       exchange(controller, frame, part, {{reinterpret_cast<std::uint8_t*>(&capsule), sizeof capsule}, command.data});
   std::copy_n(capsule.completion, completion, record.begin() + submission);
-  if (command.direction == Direction::from_device)
-    keep(status == done ? record_at<Megaraid_NvmePart>(frame.rest).dataLength.value() : 0, command.data);
-  return status;
+  if (command.direction != Direction::from_device) return status;
+  const std::size_t received = status == done ? record_at<Megaraid_NvmePart>(frame.rest).dataLength.value() : 0;
+  keep(received, command.data);
+  return status == done && received < least ? unfinished : status;
 }
 
-/// An answer that ends before is none: a drive would pass for a good one, and a logical drive be missed.
+template <MadeOfBytes List>
+std::size_t least_list(host::ConstBytes reply) {
+  return offsetof(List, entries) + megaraid_entries(record_at<List>(reply)).size_bytes();
+}
+
+/// An answer that ends before is none: a drive would pass for a good one, or be missed.
 std::size_t least_reply(MegaraidCommand question, host::ConstBytes reply) {
-  if (question == MegaraidCommand::drive_info)
-    return offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
-  if (question != MegaraidCommand::logical_drive_list) return 0;
-  using List = Megaraid_LogicalDriveList;
-  const std::size_t count = record_at<le32>(reply), most = std::size(List{}.entries);
-  return offsetof(List, entries) + std::min(count, most) * sizeof(List::Entry);
+  switch (question) {
+    case MegaraidCommand::drive_info: return offsetof(Megaraid_DriveInfo, state) + sizeof Megaraid_DriveInfo::state;
+    case MegaraidCommand::drive_list: return least_list<Megaraid_DriveList>(reply);
+    case MegaraidCommand::logical_drive_list: return least_list<Megaraid_LogicalDriveList>(reply);
+    case MegaraidCommand::logical_drive_info:
+      return offsetof(Megaraid_LogicalDriveInfo, state) + sizeof Megaraid_LogicalDriveInfo::state;
+    default: return 0;
+  }
 }
 
 }  // namespace
@@ -134,7 +142,8 @@ Status identify(const Controller& controller, std::uint16_t drive, NvmeControlle
                       .direction = Direction::from_device,
                       .data = {reinterpret_cast<std::uint8_t*>(&data), sizeof data},
                       .timeout = 10};
-  return exchange(controller, command);
+  constexpr std::size_t least = offsetof(NvmeControllerData, firmwareUpdates) + sizeof data.firmwareUpdates;
+  return exchange(controller, command, least);
 }
 
 }  // namespace megaraid

@@ -111,6 +111,7 @@ Status DriveDownload::DoPDFirmwareDownload(const Way& way) {
 Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
   const auto piece = image_.subspan(offset, std::min(piece_size, image_.size() - offset));
   const bool is_last = offset + piece.size() == image_.size();
+  int times_sent = 0;
   std::uint8_t scsi_status = 0;
   SenseData sense;
   const auto send = [&] {
@@ -119,23 +120,26 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
                         .direction = Direction::to_device,
                         .data = host::outgoing(piece)};
     const Status status = is_cancelled() ? refused : send_logged(way.name, command);
+    if (status == driver_busy) return status;
+    times_sent += status != refused;
     scsi_status = command.status;
     sense = status == done ? SenseData() : SenseData::parse(command.sense);
     return status;
   };
   const auto has_news = [&] { return sense.key == SenseData::unit_attention; };
   // One that has the whole image and isn't ready may be changing over.
-  const auto is_put_off = [&] {
+  const auto is_put_off = [&](Status told) {
     constexpr std::uint8_t busy = 0x08, queue_full = 0x28;
-    return scsi_status == busy || scsi_status == queue_full || has_news() ||
+    return told == driver_busy || scsi_status == busy || scsi_status == queue_full || has_news() ||
            (sense.key == SenseData::not_ready && !is_last);
   };
   constexpr int most_repeats = 10;
   int repeats = 0;
-  const Status status = ask_until(to_be_back, send, [&](Status) { return !is_put_off() || repeats++ == most_repeats; });
-  if (status == refused) return status;  // nothing was sent
+  const Status status =
+      ask_until(to_be_back, send, [&](Status told) { return !is_put_off(told) || repeats++ == most_repeats; });
+  if (status == refused || times_sent == 0) return status;
   // It may refuse the last piece because it runs the image since it was sent first.
-  may_hold_image_ = may_hold_image_ || (is_last && !has_news() && (repeats != 0 || !sense.is_refusal()));
+  may_hold_image_ = may_hold_image_ || (is_last && !has_news() && (times_sent > 1 || !sense.is_refusal()));
   has_begun_ = has_begun_ || status == done || may_hold_image_;
   return status;
 }

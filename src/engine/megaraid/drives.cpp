@@ -14,12 +14,6 @@ namespace {
 
 using enum ComponentLogger::Output;
 
-/// Those that are there, whatever the controller counted.
-template <class List>
-auto entries_of(const List& list) {
-  return std::span(list.entries).first(std::min<std::size_t>(list.count, std::size(list.entries)));
-}
-
 /// Without the blanks in it.
 template <std::size_t Width>
 std::string CleanUnwantedData(const char (&field)[Width]) {
@@ -79,7 +73,7 @@ std::optional<LogicalDrives> ask_logical_drives(const Controller& controller, Co
     if (!is_answer(status)) return failed(status);
   }
   LogicalDrives all;
-  for (const auto& entry : entries_of(list)) {
+  for (const auto& entry : megaraid_entries(list)) {
     Megaraid_LogicalDriveInfo drive;
     if (const Status status = ask(controller, MegaraidCommand::logical_drive_info, drive, entry.target))
       return failed(status);
@@ -229,7 +223,8 @@ Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLog
 namespace {
 
 /// What the search for drives asks a controller. A question that fails is sent once more, unless it ran out of time or
-/// the firmware knows nothing of the kind. Whoever let two run out of time isn't asked any more.
+/// the firmware knows nothing of the kind. A busy driver gets a second before. Whoever let two run out of time isn't
+/// asked any more.
 class Search {
  public:
   explicit Search(const Controller& controller) : controller_(controller) {}
@@ -243,6 +238,7 @@ class Search {
     constexpr std::chrono::seconds patience(15);
     Status status = unfinished;
     for (int attempt = 0; attempt < 2 && silences_ < 2; ++attempt) {
+      if (status == driver_busy) host::machine().sleep(std::chrono::seconds(1));
       const auto start = host::machine().steady_now();
       status = send();
       if (is_answer(status)) return status;
@@ -276,7 +272,7 @@ std::vector<DunmarDrive> PopulateList(const std::vector<Controller>& controllers
       continue;
     }
     const DunmarController record = describe(controller, info, logger);
-    for (const auto& entry : entries_of(list)) {
+    for (const auto& entry : megaraid_entries(list)) {
       if (entry.drive == entry.enclosure) continue;  // the enclosure itself
       Megaraid_DriveInfo drive_info;
       DunmarDrive drive;

@@ -23,12 +23,14 @@ int invoke(host::ManagementSession& session, MegaraidCallback callback, const ho
   return session.invoke(static_cast<std::uint64_t>(callback), {record});
 }
 
-/// Asks a driver what the search for controllers can't do without, and once more when it fails. Returns 0 or why not:
-/// ENODEV stands for no such controller.
+/// Asks a driver what the search for controllers can't do without, and once more when it fails. A busy one gets a
+/// second before. Returns 0 or why not: ENODEV stands for no such controller.
 template <class Send>
 int ask(Send&& send) {
   const int error = send();
-  return error == 0 || error == ENODEV ? error : send();
+  if (error == 0 || error == ENODEV) return error;
+  if (error == EBUSY) host::machine().sleep(std::chrono::seconds(1));
+  return send();
 }
 
 }  // namespace
@@ -41,7 +43,9 @@ std::optional<Megaraid_Adapter> NodeRoad::find_adapter(std::uint32_t number) con
 }
 
 Status NodeRoad::send(Megaraid_Packet& packet, const host::Record& record) const {
-  return node_->control(static_cast<unsigned long>(command_), record) == 0 ? packet.frame.status : not_sent;
+  const int error = node_->control(static_cast<unsigned long>(command_), record);
+  if (error == 0) return packet.frame.status;
+  return error == EBUSY ? driver_busy : not_sent;
 }
 
 std::optional<Megaraid_DriverVersion> NodeRoad::driver_version() const {
@@ -81,7 +85,7 @@ Status NativeRoad::send(Megaraid_Packet& packet, const host::Record& record) con
     const bool is_unfinished = packet.frame.status == Megaraid_Frame::unfinished;
     if (packet.result != Megaraid_Packet::busy)
       return packet.result == Megaraid_Packet::done || is_unfinished ? packet.frame.status : not_sent;
-    if (attempt == attempts) return is_unfinished ? unfinished : driver_busy;
+    if (attempt == attempts) return driver_busy;
     host::machine().sleep(std::chrono::milliseconds(2));
     packet = original;
   }

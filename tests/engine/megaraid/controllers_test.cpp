@@ -52,8 +52,8 @@ TEST(MegaraidCommand, SaysWhyItFailed) {
       {Fault::refused, 1, unfinished, not_sent},
       {Fault::timed_out, 1, unfinished, unfinished},
       {Fault::failed, 1, 2, 2},
-      {Fault::busy, 2, done, not_sent},
-      {Fault::busy, 3, unfinished, not_sent},
+      {Fault::busy, 2, done, driver_busy},
+      {Fault::busy, 3, driver_busy, driver_busy},
   };
   for (const auto& [fault, times, native, older] : cases)
     for (const bool is_native : {true, false}) {
