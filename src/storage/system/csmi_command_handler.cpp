@@ -15,6 +15,8 @@ using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 using Interface::SysMod::Command::SMPRequest;
 
+constexpr std::uint32_t driver_timeout = 60;  // seconds
+
 template <MadeOfBytes Reply>
 std::optional<Reply> ask(OpenDeviceNode& node, CsmiIoctl request, Ending* ending = nullptr) {
   Csmi_Record<Reply> record{};
@@ -37,7 +39,7 @@ int CSMICommandHandler::SendCSMICommand(OpenDeviceNode& node, CsmiIoctl request,
   auto header = record_at<Csmi_Header>(record);
   header.controller = static_cast<std::uint32_t>(node.deviceIndex());
   header.length = static_cast<std::uint32_t>(record.size());
-  header.timeout = 60;
+  header.timeout = driver_timeout;
   std::ranges::copy(bytes_of(header), record.begin());
   const int error = SendIOCTL(node, code, {record, {}, std::chrono::seconds(header.timeout)});
   DebugLogger::Log(DebugLogger::csmi, "CSMI(Opcode: 0x%08X) Status: %s, ReturnCode: 0x%08X, LLError: 0x%08X", code,

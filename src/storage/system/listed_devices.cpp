@@ -9,6 +9,8 @@ namespace Core::SysMod {
 using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 
+constexpr std::uint32_t list_timeout = 30;  // seconds
+
 Reply<ListHeader> list_of(const Ask& ask, std::uint8_t opcode, std::uint8_t form) {
   struct Block {
     std::uint8_t opcode;
@@ -31,7 +33,7 @@ Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, st
                           std::optional<unsigned> hidden) {
   const auto ask = [&](const std::vector<std::uint8_t>& block, std::span<std::uint8_t> buffer) {
     std::array<std::uint8_t, 32> sense{};
-    SCSIRequest request{{.sense = sense}, EnTransferType::In, 30, block, buffer};
+    SCSIRequest request{{.sense = sense}, EnTransferType::In, list_timeout, block, buffer};
     bool came = false;
     const Ending ending = patience.ask([&] {
       came = ProcessSCSICommand(controller, request, false, false) && request.good();

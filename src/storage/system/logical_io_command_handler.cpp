@@ -8,6 +8,8 @@ namespace {
 
 using namespace Interface::SysMod::Command;
 
+constexpr std::uint32_t block_timeout = 60;  // seconds
+
 /// Blocks that the drive itself takes.
 struct DriveBlock {
   std::uint8_t operation;
@@ -71,7 +73,7 @@ bool LogicalIOCommandHandler::SendLogicalIOCommand(OpenDeviceNode& node, const T
 
   SCSIRequest scsi;
   scsi.transferType = read ? EnTransferType::In : EnTransferType::Out;
-  scsi.timeout = 60;
+  scsi.timeout = block_timeout;
   scsi.cdb = block;
   scsi.data = request.data;
   const bool sent = SCSICommandHandler::SendSCSICommand(node, target, scsi);

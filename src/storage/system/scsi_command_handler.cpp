@@ -20,6 +20,8 @@ using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 using Interface::SysMod::Command::SMPRequest;
 
+constexpr std::uint32_t frame_timeout = 60, expander_timeout = 30;  // seconds
+
 int send(OpenDeviceNode& node, const Target& target, SCSIRequest& request);
 
 /// An expander takes no SCSI commands: its parent does.
@@ -48,7 +50,7 @@ int pass_on(OpenDeviceNode& node, const Target& behind, CsmiIoctl kind, std::vec
   if (wrapped.size() > 0xFFFF) return EMSGSIZE;
   const auto control_code = static_cast<std::uint8_t>(kind);
   const Csmi_WrappedHeader header{.headerLength = sizeof header,
-                                  .timeout = 60,
+                                  .timeout = frame_timeout,
                                   .controlCode = control_code,
                                   .length = static_cast<std::uint32_t>(wrapped.size() - sizeof header)};
   std::ranges::copy(bytes_of(header), wrapped.begin());
@@ -159,7 +161,7 @@ int send(OpenDeviceNode& node, const Target& target, SMPRequest& request) {
   using Command = Wrapped<Csmi_SmpFrame>;
   std::vector<std::uint8_t> wrapped = bytes_of(Command{.frame = smp_frame(request)});
   SCSIRequest carrier;
-  carrier.timeout = 30;
+  carrier.timeout = expander_timeout;
   const int error = pass_on<Command>(node, target, CsmiIoctl::smp_pass_through, wrapped, carrier);
   if (error != 0) return error;
   return carrier.good() ? take_answer(record_at<Command>(wrapped).frame, request) : EIO;

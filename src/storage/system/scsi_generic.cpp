@@ -14,9 +14,10 @@ using Common::DebugLogger;
 using Interface::SysMod::Command::EnTransferType;
 using Interface::SysMod::Command::SCSIRequest;
 
-/// A request without a timeout gets 30 seconds.
+/// In milliseconds.
 std::uint32_t timeout_of(const SCSIRequest& request, std::chrono::milliseconds shortest) {
-  const std::int64_t wanted = request.timeout == 0 ? 30'000 : request.timeout * std::int64_t{1000} + 1;
+  constexpr std::int64_t usual = 30'000;
+  const std::int64_t wanted = request.timeout == 0 ? usual : request.timeout * std::int64_t{1000} + 1;
   return static_cast<std::uint32_t>(std::clamp<std::int64_t>(wanted, shortest.count(), 0xFFFFFFFF));
 }
 

@@ -89,11 +89,12 @@ bool ProcessCandidateKestroArray(PropertyTable& fields) {
         printed("%04X%02X%02X%02X", pci.domain.value(), pci.bus, pci.deviceFunction >> 3, pci.deviceFunction & 7);
 
   constexpr std::size_t header = 4;
+  constexpr std::uint32_t detail_timeout = 1;  // seconds
   constexpr std::uint8_t inquire_serial_number[] = {0x12, 1, 0x80, 0, 96, 0};
   std::array<std::uint8_t, 96> page{};
   Command::SCSIRequest request;
   request.transferType = Command::EnTransferType::In;
-  request.timeout = 1;
+  request.timeout = detail_timeout;
   request.cdb = inquire_serial_number;
   request.data = page;
   if (Core::SysMod::SCSICommandHandler::SendSCSICommand(
