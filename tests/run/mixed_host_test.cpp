@@ -114,7 +114,7 @@ TEST_F(MixedHost, FinishesTheDriveInWorkWhenTheRunIsInterruptedAndNamesTheOthers
   int flashes = 0;
   machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
     if (simulator::bmic(0x36)(passage) && ++flashes == last) {
-      kill(getpid(), SIGINT);
+      kill(getpid(), SIGTERM);
       while (!StopSignals::last()) std::this_thread::yield();  // it arrives at another thread, which may be asleep
     }
     return false;

@@ -26,7 +26,8 @@ namespace KestroComponent {
 /// The first element in "restrictions" is an expression for Xml::XmlDeviceMatcher that holds for devices that must not
 /// be flashed, and "description" tells a person why. Where expr-recursive holds, that goes for all below the device,
 /// too: here for a controller that runs firmware before 5.00, with its drives. Where expr-defer holds, the device is
-/// flashed all the same, but runs its new firmware only after a reboot. It is left out if it can't wait for that.
+/// flashed all the same, but runs its new firmware only after a reboot. It is left out if it can't wait for that. Only
+/// NVMe drives on an adapter run it at once even then, where they can.
 ///
 /// "install_caps" has to be there. With online="no" the package doesn't run on a host that is at its ordinary work.
 class TaskXmlHandler : public Xml::XmlHandlerBase {
