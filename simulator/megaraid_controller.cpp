@@ -18,12 +18,6 @@ constexpr std::uint8_t unknown_command = 1, wrong_parameter = 3, no_such_drive =
 
 Answer refusal(std::uint8_t word) { return {.status = word}; }
 
-/// Whether a drive has no room for a command.
-bool is_full(std::uint8_t status) {
-  constexpr std::uint8_t busy = 0x08, queue_full = 0x28;
-  return status == busy || status == queue_full;
-}
-
 bool is_nvme(const Device& drive) { return drive.declaration().kind() == "nvme-drive"; }
 
 template <MadeOfBytes T>
@@ -112,7 +106,7 @@ std::optional<Answer> MegaraidController::carry_out(Megaraid_Frame& frame, const
     const le16 status = static_cast<std::uint16_t>(answer->nvme_status << 1);
     std::ranges::copy(bytes_of(status), buffers[0].begin() + its_status);
   }
-  if (frame.kind == Megaraid_Frame::scsi && (answer->status == check_condition || is_full(answer->status))) {
+  if (frame.kind == Megaraid_Frame::scsi && (answer->status == check_condition || is_busy_status(answer->status))) {
     frame.status = drive_refused;
     frame.scsiStatus = answer->status;
     std::copy_n(answer->sense.begin(), std::min(answer->sense.size(), sense.size()), sense.begin());
@@ -139,7 +133,7 @@ std::optional<Answer> MegaraidController::pass(std::uint16_t number, const Comma
   if (!answer || answer->command_status == try_again) return answer;  // it stayed with the driver
   const std::uint8_t reason = SenseData::parse(answer->sense).key;
   const bool may_come_again = reason == SenseData::not_ready || reason == SenseData::unit_attention;
-  if (may_come_again || is_full(answer->status)) return answer;
+  if (may_come_again || is_busy_status(answer->status)) return answer;
   download_->bytes_left -= command.sent.size();
   if (answer->status != good || answer->command_status != 0 || download_->bytes_left == 0) download_.reset();
   return answer;

@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <span>
 
+/// Whether a device that ends a command with this status has no room for it at the moment, and did nothing with it.
+constexpr bool is_busy_status(std::uint8_t status) { return status == 0x08 || status == 0x28; }
+
 struct SenseData {
   /// Some keys.
   static constexpr std::uint8_t not_ready = 2, illegal_request = 5, unit_attention = 6;

@@ -234,11 +234,13 @@ ImageSent StorageApiVantle::send_image(const Device& drive, const std::vector<CD
   ImageSent sent{.all = true, .any = true};
   for (const CDB& block : blocks) {
     const bool has_data = block.direction() != EnTransferType::None;
-    int news = 0;
-    do
+    for (int repeats = 0;; ++repeats) {
       sent.all = send(*drive, road_to(drive, Road::write), block, has_data ? host::outgoing(image) : host::Bytes(),
                       with_hex(description, has_data ? mode : activation), has_data ? asksForData : nullptr);
-    while (!sent && told_.has_news() && ++news <= most_news);
+      const bool is_busy = is_busy_status(told_.status);
+      if (sent || repeats == most_news || !(is_busy || told_.has_news())) break;
+      if (is_busy) host::machine().sleep(std::chrono::seconds(1));
+    }
     if (sent) continue;
     sent.refused = told_.sense.is_refusal();
     sent.all_but_last = !sent.refused && &block == &blocks.back();

@@ -33,6 +33,26 @@ TEST_P(DriveFlash, EndsWithTheNewFirmware) {
   }
 }
 
+TEST_P(DriveFlash, WaitsForADriveThatIsBusyForAMoment) {
+  const bool is_hidden =
+      std::string_view(way.controller).find("aacraid") != std::string_view::npos;  // its commands travel in others
+  if (way.takes_package() || is_hidden || (way.kind() != sas && way.kind() != sata)) return;
+  resize_image(100 * 1024);
+  for (const int taken : {0, 1}) {
+    const Machine machine{way.controller, way.device};
+    simulator::Clock::Time end{};
+    machine->traffic.answer(
+        [&, clock = machine->traffic.clock(), pieces = 0](const simulator::Passage& passage) mutable {
+          if (!passage.device.starts_with(way.kind()) || passage.sent <= 1024 || pieces++ < taken) return false;
+          if (end.count() == 0) end = clock->now() + std::chrono::seconds(3);
+          return clock->now() < end;
+        },
+        {.status = 0x08});
+    EXPECT_EQ(run({"--silent"}), way.at_once ? 0 : 1) << output;
+    EXPECT_GT(end.count(), 0);
+  }
+}
+
 TEST_P(DriveFlash, IsNoSuccessWhenWhoTookTheFirmwareDidNothingWithIt) {
   resize_image(100 * 1024);
   for (const auto& command : {simulator::bmic(0x36), simulator::bmic(0x37), simulator::scsi(0x3B), simulator::ata(0x92),

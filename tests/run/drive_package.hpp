@@ -3,12 +3,16 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <map>
 #include <set>
 #include <sstream>
+#include <thread>
 
+#include "engine/runtime/signals.hpp"
 #include "simulator/megaraid_controller.hpp"
 #include "tests/support/machine.hpp"
 #include "tests/support/package_call.hpp"
@@ -23,6 +27,12 @@ class DrivePackage : public testing::Test {
   }
 
   int run(std::vector<std::string> words) { return call_package(esxi_flash, folder.path(), std::move(words), output); }
+
+  /// Tells the run to end, as a shutdown would.
+  static void end_run() {
+    kill(getpid(), SIGTERM);
+    while (!StopSignals::last()) std::this_thread::yield();  // it arrives at another thread, which may be asleep
+  }
 
   /// Has TASK.xml forbid the drives whose model compares so, "eq" or "ne", with this one. It also asks for their WWID,
   /// which not all controllers tell.

@@ -213,6 +213,22 @@ TEST_F(DrivePackage, WaitsOnlyForDrivesThatStart) {
     }
 }
 
+/// They are chosen all the same, and waited for once more then.
+TEST_F(DrivePackage, WaitsForNoDriveThatNeverStartsAfterCtrlC) {
+  if (!SystemInterface::isOnline()) return;  // for the update manager they needn't tell anything before
+  const Machine machine{"host-bus-adapter", "sas-drive\nsas-drive\nsas-drive"};
+  constexpr std::chrono::seconds end(150);
+  machine->traffic.answer(
+      [&, clock = machine->traffic.clock()](const Passage& passage) {
+        if (clock->now() >= end && !StopSignals::last()) end_run();
+        return passage.device.starts_with("sas-drive") && !simulator::scsi(0x12)(passage);
+      },
+      simulator::Answer::refusal(simulator::becoming_ready));
+  EXPECT_EQ(run({"--silent"}), 5) << output;
+  EXPECT_LT(machine->traffic.now(), end + std::chrono::seconds(5));
+  EXPECT_NE(output.find("\n3 flash attempts failed due to user interrupt\n"), output.npos) << output;
+}
+
 /// Its driver holds each question for half a minute, the last one until more than two are over.
 TEST_F(DrivePackage, WaitsForADriveThatIsBackJustInTime) {
   const Machine machine{"host-bus-adapter\nsas-drive away=110 while-away=held"};

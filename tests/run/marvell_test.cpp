@@ -123,6 +123,23 @@ TEST_F(MarvellPackage, SparesTheOtherDriveWhenOneDies) {
   }
 }
 
+/// While the run waits for the first one, which has died.
+TEST_F(MarvellPackage, FlashesNoOtherDriveAfterCtrlC) {
+  const Machine machine{"marvell-drive serial=S1", "marvell-drive serial=S2"};
+  constexpr std::chrono::seconds own_wait(120), end(150);
+  machine->traffic.answer(
+      [&, clock = machine->traffic.clock()](const Passage& passage) {
+        if (clock->now() >= end && !StopSignals::last()) end_run();
+        return setting(machine, "pending") != "" && tool_call("info -o pd -i 1")(passage);
+      },
+      printed("No such drive\n"));
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_NE(output.find("Canceling Flash of <Drive:S2 in Slot "), output.npos) << output;
+  EXPECT_EQ(setting(machine, "pending", "marvell-drive-2"), "");
+  EXPECT_GT(machine->traffic.now(), own_wait);
+  EXPECT_LT(machine->traffic.now(), end + std::chrono::seconds(5));
+}
+
 TEST_F(MarvellPackage, FlashesNoDriveWhoseSlotIsNotKnown) {
   for (const char* text : {"Slot count: 2\nActive Slot:\n", "Active Slot: none", ""}) {
     const Machine machine{"marvell-drive", "marvell-drive"};

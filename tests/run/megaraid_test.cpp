@@ -1,9 +1,4 @@
 // Whole runs of a package for drives behind MegaRAID controllers.
-#include <unistd.h>
-
-#include <csignal>
-#include <thread>
-
 #include "engine/installer/component_main.hpp"
 #include "simulator/megaraid_controller.hpp"
 #include "tests/run/drive_package.hpp"
@@ -192,28 +187,32 @@ TEST_F(MegaraidPackage, HeedsATaskFileThatNamesAModel) {
     }
 }
 
-/// Its controller calls the array degraded until a while after a drive's restart.
+/// Its controller calls the array degraded until a while after a drive's restart, and the drives online.
 TEST_F(MegaraidPackage, FlashesTheNextDriveOfAnArrayWhenTheFirstIsWell) {
   put_image_for(ways[0]);
   const std::string drive = "\nsas-drive model=MR900 firmware=MR01 away=30";
-  const Machine machine{"megaraid-controller" + drive + drive};
-  machine->device<MegaraidController>("megaraid-controller").tells = [](auto& info) { info.state = 0x18; };  // online
-  constexpr std::uint8_t optimal = 3, degraded = 2;
-  const auto is_settling = [&, clock = machine->traffic.clock()](const Passage& passage) {
-    const auto is_new = [&](const char* name) {
-      const auto back = machine->device(name).back_at();
-      return back.count() != 0 && clock->now() < back + std::chrono::seconds(20);
+  for (const std::chrono::seconds time : {std::chrono::seconds(20), endless}) {
+    const Machine machine{"megaraid-controller" + drive + drive};
+    put_in_array(machine);
+    constexpr std::uint8_t optimal = 3, degraded = 2;
+    const auto is_settling = [&, clock = machine->traffic.clock()](const Passage& passage) {
+      const auto is_new = [&](const char* name) {
+        const auto back = machine->device(name).back_at();
+        return back.count() != 0 && clock->now() < back + time;
+      };
+      return simulator::megaraid(MegaraidCommand::logical_drive_info)(passage) &&
+             (is_new("sas-drive") || is_new("sas-drive-2"));
     };
-    return simulator::megaraid(MegaraidCommand::logical_drive_info)(passage) &&
-           (is_new("sas-drive") || is_new("sas-drive-2"));
-  };
-  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
-                          {bytes_of(Megaraid_LogicalDriveList{.count = 1, .entries = {{.target = 0}}})});
-  machine->traffic.answer(is_settling, {bytes_of(Megaraid_LogicalDriveInfo{.state = degraded})});
-  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
-                          {bytes_of(Megaraid_LogicalDriveInfo{.state = optimal})});
-  EXPECT_EQ(run({"--silent"}), 0) << output;
-  EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), "MR02") << output;
+    machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_list),
+                            {bytes_of(Megaraid_LogicalDriveList{.count = 1, .entries = {{.target = 0}}})});
+    machine->traffic.answer(is_settling, {bytes_of(Megaraid_LogicalDriveInfo{.state = degraded})});
+    machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                            {bytes_of(Megaraid_LogicalDriveInfo{.state = optimal})});
+    const bool is_over = time != endless;
+    EXPECT_EQ(run({"--silent"}), is_over ? 0 : 6) << output;
+    EXPECT_EQ(machine->device("sas-drive-2").declaration().get("firmware", ""), is_over ? "MR02" : "MR01") << output;
+    EXPECT_EQ(output.find("Not all arrays of its controller are optimal now") == output.npos, is_over) << output;
+  }
 }
 
 /// Drives that get their firmware after another one, or don't.
@@ -285,16 +284,61 @@ TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
   }
 }
 
-/// Their controller goes on describing it from memory.
+/// Their controller goes on describing it from memory, and may answer in its place.
 TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
-  for (const auto& [are_in_array, passes_questions_on] : {std::pair(true, true), {true, false}, {false, true}}) {
-    const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
-    if (are_in_array) put_in_array(machine);
-    constexpr std::uint8_t wrong_state = 0x32;
-    if (!passes_questions_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
-    EXPECT_EQ(run({"--silent"}), 6) << output;
-    EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
-  }
+  for (const auto& [are_in_array, passes_questions_on] : {std::pair(true, true), {true, false}, {false, true}})
+    for (const bool speaks_for_it : {false, true}) {
+      const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
+      if (are_in_array) put_in_array(machine);
+      constexpr std::uint8_t wrong_state = 0x32, drive_refused = 0x2D;
+      const auto is_away = [&](const Passage& passage) {
+        return passage.device == "sas-drive" && machine->device("sas-drive").back_at().count() != 0;
+      };
+      if (speaks_for_it) machine->traffic.answer(is_away, {.status = drive_refused});
+      if (!passes_questions_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
+      EXPECT_EQ(run({"--silent"}), 6) << output;
+      EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
+    }
+}
+
+/// It answers for half a second more, as if nothing had happened. With a version that it had before, that tells
+/// nothing.
+TEST_F(MegaraidNeighbours, AreNotMisledByADriveThatRestartsLate) {
+  for (const bool dies : {false, true})
+    for (const bool is_rewritten : {false, true}) {
+      const std::chrono::seconds away(dies ? 3600 : 60);
+      const std::string line = "sas-drive model=MR900 firmware=" + std::string(is_rewritten ? "MR02" : "MR01");
+      const Machine machine{"megaraid-controller",
+                            line + " while-away=no-such-device away=" + std::to_string(away.count()), line + " away=1"};
+      const auto is_late = [&, clock = machine->traffic.clock()] {
+        const auto back = machine->device("sas-drive").back_at();
+        return back.count() != 0 && clock->now() < back - away + std::chrono::milliseconds(500);
+      };
+      machine->device<MegaraidController>("megaraid-controller").tells = [&](Megaraid_DriveInfo& info) {
+        if (info.drive != 10 || !is_late()) return;
+        info.state = 0x40;  // as a single drive
+        if (!is_rewritten) info.inquiry.revision[3] = '1';
+      };
+      machine->traffic.answer([&](const Passage& passage) { return passage.device == "sas-drive" && is_late(); }, {});
+      SCOPED_TRACE(testing::Message() << dies << is_rewritten);
+      EXPECT_EQ(run({"--silent", "--rewrite"}), dies ? 6 : 0) << output;
+      EXPECT_EQ(machine->device("sas-drive-2").back_at().count() != 0, !dies) << output;
+    }
+}
+
+/// Of the second one at the latest nobody believes that it was pulled.
+TEST_F(MegaraidNeighbours, GetNoFirmwareWhoseFirstPieceKills) {
+  const Machine machine{"megaraid-controller", drive, drive, drive, drive};
+  std::set<std::string> dead;
+  machine->traffic.disturb(
+      Fault::timed_out,
+      [&](const Passage& passage) {
+        if (passage.device.starts_with("sas-drive") && passage.sent > 1024) dead.insert(passage.device);
+        return dead.contains(passage.device);
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 6) << output;
+  EXPECT_EQ(dead.size(), 2) << output;
 }
 
 /// Its last answer got lost, so it is to get the image in another way, too.
@@ -482,10 +526,7 @@ TEST_F(MegaraidPackage, SendsNoImageAfterCtrlC) {
     machine->traffic.answer(
         [&, is_told = false](const Passage& passage) mutable {
           if (!moment(passage)) return false;
-          if (!std::exchange(is_told, true)) {
-            kill(getpid(), SIGTERM);
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
-          }
+          if (!std::exchange(is_told, true)) end_run();
           return answer != nothing_unusual;
         },
         {.status = answer});

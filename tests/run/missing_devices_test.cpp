@@ -1,9 +1,4 @@
 // What becomes of the other devices while one is away with its new firmware, or has died of it.
-#include <unistd.h>
-
-#include <csignal>
-#include <thread>
-
 #include "tests/run/ways_to_flash.hpp"
 
 namespace {
@@ -42,10 +37,10 @@ TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
     }
 }
 
-/// It has been found well, or answered some questions at least.
+/// It has been found well, or answered some questions at least, such as those of the look at it afterwards.
 TEST_F(DriveThatRestarts, HoldsUpOthersWhenItDiesLate) {
   for (const char* controller : {"host-bus-adapter", "controller drive-firmware=direct"})
-    for (const int answers : {2, 5, 8}) {
+    for (int answers = 0; answers < 11; ++answers) {
       const Machine machine{controller, drives(2, "sas-drive away=1")};
       machine->traffic.disturb(
           simulator::Fault::timed_out,
@@ -57,6 +52,39 @@ TEST_F(DriveThatRestarts, HoldsUpOthersWhenItDiesLate) {
       EXPECT_EQ(run({"--silent"}), 7) << output;
       EXPECT_EQ(version(machine, "sas-drive-2"), "old") << controller << answers << output;
     }
+}
+
+/// The firmware runs for a while first. Not every drive gets it.
+TEST_F(DriveThatRestarts, HoldsUpOthersWhenItDiesAfterAMinute) {
+  constexpr int all = 9;
+  const Machine machine{"host-bus-adapter", drives(all, "sas-drive away=1 image-time=15")};
+  machine->traffic.disturb(
+      simulator::Fault::timed_out,
+      [&, clock = machine->traffic.clock()](const Passage& passage) {
+        if (!passage.device.starts_with("sas-drive")) return false;
+        const auto back = machine->device(passage.device).back_at();
+        return back.count() != 0 && clock->now() > back + std::chrono::seconds(60);
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_NE(output.find(" hasn't answered since its flash. Find out why"), output.npos) << output;
+}
+
+/// It gets the version that it had, and restarts a second later.
+TEST_F(DriveThatRestarts, IsNotTakenToBeBackBeforeItRestarts) {
+  const Machine machine{"controller drive-firmware=direct", drives(2, "sas-drive firmware=SA02 away=1"),
+                        "logical-drive raid=1 drives=1-2"};
+  const auto flashed = [&](const char* drive) { return machine->device(drive).back_at(); };
+  constexpr std::chrono::seconds late(1), ready(70);
+  machine->traffic.answer(
+      [&, clock = machine->traffic.clock()](const Passage& passage) {
+        const auto begin = flashed("sas-drive");
+        return passage.device == "sas-drive" && simulator::scsi(0x00)(passage) && begin.count() != 0 &&
+               clock->now() > begin + late && clock->now() < begin + ready;
+      },
+      simulator::Answer::refusal(simulator::becoming_ready));
+  EXPECT_EQ(run({"--silent", "--rewrite"}), 0) << output;
+  EXPECT_GE(flashed("sas-drive-2"), flashed("sas-drive") + ready) << output;
 }
 
 /// It still starts when its turn comes, and then its array couldn't do without it.
@@ -152,8 +180,22 @@ TEST_F(DriveThatRestarts, HoldsUpNobodyWhenItOnlyKeepsItsVersionToItself) {
       },
       simulator::Answer::refusal(simulator::invalid_opcode));
   EXPECT_EQ(run({"--silent"}), 7) << output;
-  EXPECT_NE(output.find("it doesn't tell its version"), output.npos) << output;
+  EXPECT_NE(output.find("It doesn't tell its version"), output.npos) << output;
   EXPECT_EQ(version(machine, "sas-drive-2"), "SA02") << output;
+}
+
+/// Its controller passes no question on since it was chosen.
+TEST_F(DriveThatRestarts, HoldsUpNobodyWhenItWasSilentBefore) {
+  const Machine machine{"controller drive-firmware=direct", drives(3, sas)};
+  machine->traffic.disturb(
+      simulator::Fault::refused,
+      [are_chosen = false](const Passage& passage) mutable {
+        are_chosen = are_chosen || simulator::bmic(0x98)(passage);
+        return are_chosen && (simulator::scsi(0x00)(passage) || simulator::scsi(0x12)(passage));
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_EQ(version(machine, "sas-drive-3"), "SA02") << output;
 }
 
 /// The run is told to end then.
@@ -167,6 +209,7 @@ TEST_F(DriveThatRestarts, HoldsUpOthersThatGetNothingAfterCtrlC) {
     const Machine machine{"controller drive-firmware=direct", first, second, array};
     const auto is_flashed = [&](const char* drive) { return machine->device(drive).back_at().count() != 0; };
     const char* const waiting_for = status == 5 ? "sas-drive-2" : "sas-drive";
+    simulator::Clock::Time end{};
     machine->traffic.answer(
         [&](const Passage& passage) {
           if (passage.device != "sas-drive-2" || !simulator::scsi(0x00)(passage)) return false;
@@ -176,12 +219,13 @@ TEST_F(DriveThatRestarts, HoldsUpOthersThatGetNothingAfterCtrlC) {
     machine->traffic.disturb(simulator::Fault::refused, [&, questions = 0](const Passage& passage) mutable {
       const bool is_asked = passage.device == waiting_for && simulator::scsi(0x00)(passage) && is_flashed("sas-drive");
       if (is_asked && ++questions == 4) {
-        kill(getpid(), SIGTERM);
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until another thread has seen it
+        end_run();
+        end = machine->traffic.clock()->now();
       }
       return false;
     });
     EXPECT_EQ(run({"--silent"}), status) << output;
+    EXPECT_LT(machine->traffic.now() - end, std::chrono::seconds(10));
     EXPECT_EQ(version(machine, "sas-drive-2"), "old") << output;
     EXPECT_NE(output.find("Canceling Flash of <"), output.npos) << output;
   }
@@ -195,7 +239,7 @@ TEST_F(DriveThatRestarts, IsNotWaitedForWhereItIsInNoArray) {
   EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(5));
 }
 
-/// What a drive answers to TEST UNIT READY, from so many seconds after its flash on.
+/// What a drive answers to TEST UNIT READY, from so many seconds after its flash on, or already before.
 struct Phase {
   int begin;
   simulator::Answer answer;
@@ -208,7 +252,7 @@ TEST_F(DriveThatRestarts, IsAskedAfreshEachTime) {
     return Answer::refusal({key, asc, ascq, {}});
   };
   const Answer silence{.command_status = simulator::out_of_time}, busy{.status = 0x08}, ready, starting = says(2, 4, 1);
-  constexpr int for_ever = 1'000'000;
+  constexpr int before = -1, for_ever = 1'000'000;
   const struct {
     const char* name;
     std::vector<Phase> phases;
@@ -221,7 +265,12 @@ TEST_F(DriveThatRestarts, IsAskedAfreshEachTime) {
       {"begins its start in other words", {{0, says(2, 4, 0)}, {10, starting}, {70, ready}}, 0, 70},
       {"is busy at first", {{0, busy}, {5, starting}, {70, ready}}, 0, 70},
       {"tests itself", {{0, says(2, 4, 9)}}, 0, 110},
+      {"is busy right before, and starts", {{before, busy}, {0, starting}, {70, ready}}, 0, 70},
+      {"is busy for ever", {{before, busy}}, 0, 110},
+      {"has tested itself before", {{before, says(2, 4, 9)}}, 0, 0},
+      {"was broken before", {{before, says(4, 0x44, 0)}}, 0, 0},
       {"is broken", {{0, says(4, 0x44, 0)}}, 7, for_ever},
+      {"can't read its medium", {{0, says(3, 0x11, 0)}}, 7, for_ever},
       {"needs its power switched", {{0, says(2, 4, 0x22)}}, 7, for_ever},
   };
   for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"})
@@ -232,9 +281,11 @@ TEST_F(DriveThatRestarts, IsAskedAfreshEachTime) {
       for (const Phase& phase : phases)
         machine->traffic.answer(
             [&, clock = machine->traffic.clock()](const Passage& passage) {
-              if (passage.device != "sas-drive" || flashed("sas-drive").count() == 0) return false;
-              const auto has_begun = [&, time = clock->now() - flashed("sas-drive")](const Phase& each) {
-                return time >= std::chrono::seconds(each.begin);
+              if (passage.device != "sas-drive") return false;
+              const auto begin = flashed("sas-drive");
+              const auto has_begun = [&](const Phase& each) {
+                return each.begin == before ||
+                       (begin.count() != 0 && clock->now() - begin >= std::chrono::seconds(each.begin));
               };
               const bool is_silent = phase.answer.command_status == simulator::out_of_time;
               return (is_silent || simulator::scsi(0x00)(passage)) && has_begun(phase) &&
@@ -249,6 +300,30 @@ TEST_F(DriveThatRestarts, IsAskedAfreshEachTime) {
       else
         EXPECT_GE(flashed("sas-drive-2"), flashed("sas-drive") + std::chrono::seconds(mate_waits)) << output;
     }
+}
+
+/// The first one is busy for ever, and the second one begins its start so.
+TEST_F(DriveThatRestarts, IsWaitedForThoughAnotherOneSaidTheSameInVain) {
+  using std::chrono::seconds;
+  const Machine machine{"controller drive-firmware=direct", drives(3, "sas-drive away=1"),
+                        "logical-drive raid=5 drives=1-3"};
+  const auto since_flash = [&, clock = machine->traffic.clock()](const Passage& passage, const char* drive) {
+    const auto begin = machine->device(drive).back_at();
+    const bool is_asked = passage.device == drive && simulator::scsi(0x00)(passage) && begin.count() != 0;
+    return is_asked ? clock->now() - begin : simulator::Clock::Time(-1);
+  };
+  const auto is_busy = [&](const Passage& passage) {
+    const auto time = since_flash(passage, "sas-drive-2");
+    return since_flash(passage, "sas-drive").count() >= 0 || (time.count() >= 0 && time < seconds(20));
+  };
+  const auto is_starting = [&](const Passage& passage) {
+    const auto time = since_flash(passage, "sas-drive-2");
+    return time >= seconds(20) && time < seconds(70);
+  };
+  machine->traffic.answer(is_busy, {.status = 0x08});
+  machine->traffic.answer(is_starting, simulator::Answer::refusal(simulator::becoming_ready));
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_GE(machine->device("sas-drive-3").back_at(), machine->device("sas-drive-2").back_at() + seconds(70));
 }
 
 class NvmePackage : public DrivePackage {
@@ -345,6 +420,22 @@ TEST_P(SeveralDrives, GetTheirFirmwareWhenOneIsBackLate) {
   EXPECT_EQ(restarted(machine), all) << output;
 }
 
+/// Of the second one at the latest nobody believes that it was pulled.
+TEST_P(SeveralDrives, GetNoFirmwareWhoseFirstPieceKills) {
+  if (way.by_package) return;
+  const Machine machine{way.controller, drives(all, way.device)};
+  std::set<std::string> dead;
+  machine->traffic.disturb(
+      simulator::Fault::timed_out,
+      [&](const Passage& passage) {
+        if (passage.device.starts_with(way.kind()) && passage.sent > 1024) dead.insert(passage.device);
+        return dead.contains(passage.device);
+      },
+      1'000'000);
+  EXPECT_EQ(run({"--silent"}), 7);
+  EXPECT_EQ(dead.size(), 2) << output;
+}
+
 /// It has taken none of the firmware, so that is not to blame.
 TEST_P(SeveralDrives, GetTheirFirmwareWhenOneIsPulledBeforeItsFlash) {
   if (way.by_package) return;  // its controller would notice
@@ -420,6 +511,7 @@ TEST_F(SeveralControllers, SparesTheOthersWhenOneDies) {
     const auto log = machine->traffic.log();
     EXPECT_EQ(std::ranges::count_if(log, [&](const Passage& p) { return is_flash(p) && p.device != dead; }), 0);
     EXPECT_NE(output.find(" hasn't answered since its flash. Find out why"), output.npos) << output;
+    EXPECT_EQ(output.find("Reboot the host and run this package again"), output.npos) << output;
   }
 }
 

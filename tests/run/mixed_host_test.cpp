@@ -1,10 +1,4 @@
 // A run on a host as they are: many drives, and not all of them can or need to be updated.
-#include <unistd.h>
-
-#include <csignal>
-#include <thread>
-
-#include "engine/runtime/signals.hpp"
 #include "simulator/scsi_device.hpp"
 #include "tests/run/drive_package.hpp"
 
@@ -113,10 +107,7 @@ TEST_F(MixedHost, FinishesTheDriveInWorkWhenTheRunIsInterruptedAndNamesTheOthers
   constexpr int last = 3;
   int flashes = 0;
   machine->traffic.disturb(simulator::Fault::refused, [&](const simulator::Passage& passage) {
-    if (simulator::bmic(0x36)(passage) && ++flashes == last) {
-      kill(getpid(), SIGTERM);
-      while (!StopSignals::last()) std::this_thread::yield();  // it arrives at another thread, which may be asleep
-    }
+    if (simulator::bmic(0x36)(passage) && ++flashes == last) end_run();
     return false;
   });
   EXPECT_EQ(run({"--silent"}), 5) << output;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <iterator>
+#include <limits>
 
 #include "base/ddff.hpp"
 #include "base/text.hpp"
@@ -64,21 +65,22 @@ Outcome DiskFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {
     return Outcome(UnexpectedError) << "no Write Buffer modes available for "
                                     << (SystemInterface::isOnline() ? "online " : "offline ")
                                     << flash_type(is_immediate(*disk)) << " flash\n";
-  const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType());
-  return by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
+  const bool by_package = !disk->isType(hal::TypeNonKestroDrive) && disk->useDDFF(disk->getFlashType()),
+             may_restart_unseen = leaves_array(*disk) && rewrites(*disk);  // its version shows nothing
+  const Outcome outcome = by_package ? tryDDFFDiskFlash(*disk, ways) : tryDirectDiskFlash(*disk, ways);
+  if (may_restart_unseen && took_firmware_) host::machine().sleep(std::chrono::seconds(4));  // it may still begin to
+  return outcome;
 }
 
-bool DiskFlashTask::is_ready(const hal::FlashDeviceBase& device) {
+bool DiskFlashTask::leaves_array(const hal::FlashDeviceBase& device) const {
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  return disk && is_immediate(*disk) && !array_mates(*disk).empty() &&
-         come_to_be_ready(context(), [&] { return disk->readiness(); }).is_ready;
+  return disk && is_immediate(*disk) && !array_mates(*disk).empty();
 }
 
-std::function<MissingDevices::Readiness()> DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& device,
-                                                                     bool was_ready) const {
+std::function<MissingDevices::Readiness()> DiskFlashTask::how_to_ask(const hal::FlashDeviceBase& device) const {
   using Readiness = MissingDevices::Readiness;
   const auto* const disk = dynamic_cast<const Disk*>(&device);
-  if (!disk) return FlashTask::how_to_ask(device, was_ready);
+  if (!disk) return {};
   const auto tree = context().system.getDeviceTree();  // keeps the drive
   if (is_plain_nvme(*disk))
     return [tree, disk]() -> Readiness {
@@ -86,12 +88,19 @@ std::function<MissingDevices::Readiness()> DiskFlashTask::how_to_ask(const hal::
       disk->getInterface()->reenumerate(disk->getID());
       return {.answers = disk->isOk().status != names::ATTR_VALUE_STATUS_UNKNOWN};
     };
-  // Not every controller passes both questions on. First comes the one that the drive is known to answer. An answer
-  // that gets lost decides nothing, since they are put again.
-  return [tree, disk, was_ready, protocol = disk->protocol()] {
-    const auto version = [&]() -> Readiness { return {.answers = disk->runs("", protocol).has_value()}; };
-    const Readiness told = was_ready ? disk->readiness(1) : version();
-    return told.answers ? told : was_ready ? version() : disk->readiness(1);
+  // Not every controller passes both questions on, and some hold one for half a minute. So the version is asked first
+  // where it alone has come `enough` times. An answer that gets lost decides nothing, since they are put again.
+  constexpr int enough = 3, never = std::numeric_limits<int>::min();
+  return [tree, disk, protocol = disk->protocol(), versions = leaves_array(*disk) ? 0 : enough]() mutable -> Readiness {
+    const bool comes_first = versions >= enough;
+    for (const bool is_version : {comes_first, !comes_first}) {
+      const Readiness told =
+          is_version ? Readiness{.answers = disk->runs("", protocol).has_value()} : disk->readiness(1);
+      if (!told.answers) continue;
+      versions = is_version ? versions + 1 : never;
+      return told;
+    }
+    return {};
   };
 }
 
@@ -244,9 +253,8 @@ OutcomeOr<TryAnotherWay> DiskFlashTask::flash_directly(const Disk& disk, ConstBy
 }
 
 Outcome DiskFlashTask::without_version(const Disk& disk, const OutcomeKind& kind) {
-  Outcome failure = Outcome(kind) << name_of(disk) << " failed to flash: it doesn't tell its version";
-  failure.remark(new_firmware_may_wait);
-  return failure;
+  hides_version_ = true;
+  return Outcome(kind) << name_of(disk) << " failed to flash ";
 }
 
 Outcome DiskFlashTask::tryDirectDiskFlash(const Disk& disk, const std::vector<Mode>& ways) {

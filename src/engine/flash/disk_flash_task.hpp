@@ -29,9 +29,8 @@ class DiskFlashTask : public FlashTask {
   bool waits_for_boot(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;
 
-  bool is_ready(const hal::FlashDeviceBase& device) override;
-  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device,
-                                                        bool was_ready) const override;
+  bool leaves_array(const hal::FlashDeviceBase& device) const override;
+  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device) const override;
   /// Its controller may still be installing what an earlier run gave it, or another drive of its array.
   OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase& device) override;
   /// Whether the controller is, on this drive. Nothing when it doesn't answer; once at work, it stays so until it tells
@@ -68,7 +67,7 @@ class DiskFlashTask : public FlashTask {
   /// Has the drive change over at once. If it doesn't, it gets the image again, and needn't run it before a reboot.
   Sending send_to_nvme(const Disk& disk, ConstBytes image);
   /// For one that hasn't told for `to_be_back` which firmware it runs.
-  static Outcome without_version(const Disk& disk, const OutcomeKind& kind);
+  Outcome without_version(const Disk& disk, const OutcomeKind& kind);
   void requery(const Disk& disk) const;
 
   DDFFPackage build_package(const Disk& disk, const std::vector<Mode>& ways, int mode);

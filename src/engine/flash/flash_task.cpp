@@ -90,36 +90,46 @@ void FlashTask::run() {
 
 Outcome FlashTask::flash(FlashDeviceBase& device) {
   const std::string& title = chosen_.at(&device).title;
-  took_firmware_ = is_silent_ = false;
+  took_firmware_ = hides_version_ = is_silent_ = false;
   if (StopSignals::last()) return cancel(*run_, title);
   allow(MAX_HEARTBEAT_PERIOD_FOR_REENUMERATE);
   // The device's description would ask its controller, too.
   if (is_controller_lost(device) && !finds_controller(device))
     return Outcome(FlashNotAllowed) << title + ": its controller doesn't answer";
   report_begin(device);
-  MissingDevices::Device known{.title = title, .arrays = arrays_of(device)};
+  MissingDevices::Device known{.title = title};
   const auto refusal = prepare(device, known);
   if (StopSignals::last()) return cancel(*run_, title);
   if (refusal) return *refusal;
   MissingDevices& missing = run_->missing;
-  place_ = missing.add(std::move(known));
+  const MissingDevices::Place place = missing.add(std::move(known));
   Outcome outcome = outcome_of([&] { return tryFlashDevice(device); });
-  const bool was_back = wait_for_return(device, outcome);
-  const bool is_well = is_silent_ || look_afterwards(device, outcome);
-  if (was_back && !is_well) wait_for_return(device, outcome);  // it may have died since
+  using enum MissingDevices::State;
+  const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
+  const auto wait = [&] { return took_firmware_ ? wait_until_back(*run_, place, has_failed) : back; };
+  MissingDevices::State state = wait();
+  const std::string problem = state == silent ? "" : look_afterwards(device, has_failed || state != back);
+  if (state == back && !problem.empty()) state = wait();  // it may have died since
+  judge(device, state, outcome);
+  if (state != silent && !problem.empty()) outcome.remark(problem);
   if (took_firmware_)
-    missing.release(place_);
+    missing.release(place);
+  else if (has_failed && !is_controller_lost(device))
+    missing.forgive(place);
   else
-    missing.forget(place_);
+    missing.forget(place);
   return outcome;
 }
 
 OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevices::Device& known) {
   const auto start = host::machine().steady_now();
-  if (const auto refusal = wait_for_others(*run_, known.title, known.arrays)) return refusal;
+  const MissingDevices::Arrays arrays = arrays_of(device);
+  if (const auto refusal = wait_for_others(*run_, known.title, arrays)) return refusal;
   if (const auto refusal = wait_for_controller(device)) return refusal;
-  known.was_ready = is_ready(device);
-  known.ask = how_to_ask(device, known.was_ready);
+  if (leaves_array(device)) known.arrays = arrays;
+  known.ask = how_to_ask(device);
+  if (known.ask) known.before = come_to_answer(*run_, known.ask, !known.arrays.empty(), std::chrono::seconds(5));
+  if (!known.before.answers) known.ask = nullptr;  // its silence would tell nothing
   const auto refusal = look(device, to_be_back - (host::machine().steady_now() - start), When::before_flash, [&] {
     const auto problem = checkDevice(device);
     return problem ? problem : judge_again(*run_, chosen_.at(&device).identity, device);
@@ -128,23 +138,24 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
   return is_final ? withdraw(device, *refusal) : refusal;
 }
 
-bool FlashTask::wait_for_return(const FlashDeviceBase& device, Outcome& outcome) {
-  if (!took_firmware_) return true;
+void FlashTask::judge(const FlashDeviceBase& device, MissingDevices::State state, Outcome& outcome) {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
-  const MissingDevices::State state = wait_until_back(*run_, place_, has_failed);
-  if (state == MissingDevices::back) return true;
   is_silent_ = state == MissingDevices::silent;
+  if (hides_version_ && !is_silent_) {
+    outcome.remark("It doesn't tell its version");
+    outcome.remark(new_firmware_may_wait);
+  }
+  if (state == MissingDevices::back) return;
   const bool is_controller = device.getCtrl() == &device;
   if (is_silent_ && (is_controller || !finds_controller(device)))
     run_->lost_controllers.set(device.getCtrl()->getID(), true);
   if (is_controller) {  // its firmware is to run after the reboot, and may yet
     if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
-    return false;
+    return;
   }
   if (!has_failed) outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
   outcome.remark(is_silent_ ? "It hasn't answered since" : "It isn't ready since");
-  if (is_silent_ && !has_failed) outcome.remark(new_firmware_may_wait);
-  return false;
+  if (is_silent_ && (!has_failed || hides_version_)) outcome.remark(new_firmware_may_wait);
 }
 
 void FlashTask::require_node(const FlashDeviceBase& device) {
@@ -253,16 +264,14 @@ OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 
-bool FlashTask::look_afterwards(FlashDeviceBase& device, Outcome& outcome) try {
-  const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed, waits = waits_for_boot(device);
+std::string FlashTask::look_afterwards(FlashDeviceBase& device, bool has_failed) try {
+  const bool waits = waits_for_boot(device);
   const When when = has_failed || waits ? When::after_flash : When::after_restart;
   const auto problem = look(device, to_be_back, when, [&] { return checkDevice(device); });
-  if (problem)
-    outcome.remark(std::string(problem->reason()) +
-                   (waits ? " The drive's new firmware still waits for the reboot." : ""));
-  return !problem;
+  if (!problem) return "";
+  return std::string(problem->reason()) + (waits ? " The drive's new firmware still waits for the reboot." : "");
 } catch (const std::exception&) {  // the flash itself has ended
-  return true;
+  return "";
 }
 
 void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {

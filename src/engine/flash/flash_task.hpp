@@ -48,13 +48,11 @@ class FlashTask : public SafeTask, public PrintableInterface {
 
   /// Whether its controller has ended what it does with the device.
   virtual OutcomeOr<MayBeFlashed> wait_for_controller(const hal::FlashDeviceBase&) { return MayBeFlashed(); }
-  /// Whether the device is ready, and its array has to wait until it is so again.
-  virtual bool is_ready(const hal::FlashDeviceBase&) { return false; }
-  /// How the device is asked after its flash whether it is back (MissingDevices::Device::ask). The question keeps the
-  /// tree of devices. One that can't be asked is taken to be back.
-  virtual std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase&, bool /*was_ready*/) const {
-    return [] { return MissingDevices::Readiness{.answers = true}; };
-  }
+  /// Whether the new firmware has the device restart at once, and its array has to do without it meanwhile.
+  virtual bool leaves_array(const hal::FlashDeviceBase&) const { return false; }
+  /// How the device is asked whether it is back from its flash (MissingDevices::Device::ask), and the same right
+  /// before. The question keeps the tree of devices.
+  virtual std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase&) const { return {}; }
   /// Sets `took_firmware_`.
   virtual Outcome tryFlashDevice(hal::FlashDeviceBase& device) = 0;
   /// Takes back what waits for a device that may not be flashed, and returns how its flash ends.
@@ -87,15 +85,17 @@ class FlashTask : public SafeTask, public PrintableInterface {
     return device.getCtrl() && run_->lost_controllers.contains(device.getCtrl()->getID());
   }
 
-  bool took_firmware_ = false;  ///< the device at work: a piece at least, or it may have taken the only one
+  // Of the device at work:
+  bool took_firmware_ = false;  ///< a piece at least, or it may have taken the only one
+  bool hides_version_ = false;  ///< since its flash, if it answers at all
 
  private:
   Outcome flash(hal::FlashDeviceBase& device);
   /// All that has to be well before the device gets anything.
   OutcomeOr<MayBeFlashed> prepare(hal::FlashDeviceBase& device, MissingDevices::Device& known);
-  /// Waits for the device at work after its flash, and returns whether it is back. Otherwise it has failed, unless it
-  /// is a controller.
-  bool wait_for_return(const hal::FlashDeviceBase& device, Outcome& outcome);
+  /// What follows for the outcome from what the device at work is after its flash. One that isn't back has failed,
+  /// unless it is a controller.
+  void judge(const hal::FlashDeviceBase& device, MissingDevices::State state, Outcome& outcome);
   /// Puts the device's controller one question. A look at the device would ask a silent one many more.
   bool finds_controller(const hal::FlashDeviceBase& device);
   enum class When {
@@ -114,8 +114,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   OutcomeOr<MayBeFlashed> check_serial_number(const hal::FlashDeviceBase& device) const;
   void report_begin(const hal::FlashDeviceBase& device) const;
   void report_end(hal::FlashDeviceBase& device, const Outcome& outcome);
-  /// Remarks what is wrong with the device after its flash, and returns whether all is well.
-  bool look_afterwards(hal::FlashDeviceBase& device, Outcome& outcome);
+  /// Says what is wrong with the device after its flash. Nothing when all is well.
+  std::string look_afterwards(hal::FlashDeviceBase& device, bool has_failed);
   void keep(hal::FlashDeviceBase& device, const Outcome& outcome);
   void load_image(const hal::FlashDeviceBase& device);
 
@@ -129,8 +129,7 @@ class FlashTask : public SafeTask, public PrintableInterface {
     bool is_behind_array;  ///< a controller that answers questions of its own
   };
   std::map<const hal::FlashDeviceBase*, Chosen> chosen_;
-  MissingDevices::Place place_;  ///< of the device at work
-  bool is_silent_ = false;       ///< the device at work, since its flash. Whatever it is asked takes minutes
+  bool is_silent_ = false;  ///< the device at work, since its flash. Whatever it is asked takes minutes
   std::atomic<std::size_t> finished_ = 0;
   std::string image_file_;
   std::string image_;

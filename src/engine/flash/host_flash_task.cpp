@@ -63,19 +63,16 @@ FlashTask::Devices HostFlashTask::logicallySortDevices(Devices devices) {
   return devices;
 }
 
-std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device,
-                                                                     bool was_ready) const {
+std::function<MissingDevices::Readiness()> HostFlashTask::how_to_ask(const hal::FlashDeviceBase& device) const {
   using Readiness = MissingDevices::Readiness;
   const auto tree = context().system.getDeviceTree();  // keeps the device
   if (device.isType(hal::TypeKestroArray))
     return [tree, &device]() -> Readiness { return {.answers = device.commands().BMIC_Answers(device.getID())}; };
-  // Not every controller passes both questions on, or any.
-  const auto ask = [tree, &device]() -> Readiness {
+  return [tree, &device]() -> Readiness {  // not every controller passes both questions on
     hal::DeviceCommands& hardware = device.commands();
     if (hardware.SCSI_Inquiry(device.getID())) return {.answers = true};
     return hal::FlashDevice::readiness_after_news([&] { return hardware.SCSI_TestUnitReady(device.getID()); }, 1);
   };
-  return ask().answers ? ask : FlashTask::how_to_ask(device, was_ready);  // its silence would tell nothing
 }
 
 Outcome HostFlashTask::tryFlashDevice(hal::FlashDeviceBase& device) {

@@ -26,8 +26,7 @@ class HostFlashTask : public FlashTask {
   static std::string known_enclosure();
   static Devices logicallySortDevices(Devices devices);
 
-  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device,
-                                                        bool was_ready) const override;
+  std::function<MissingDevices::Readiness()> how_to_ask(const hal::FlashDeviceBase& device) const override;
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   std::string getFirmwareFileFor(const hal::FlashDeviceBase& device) const override;
   std::string getTargetFirmwareVersion(const hal::FlashDeviceBase& device) const override;

@@ -1,5 +1,5 @@
-// Devices that took new firmware in this run, or a part of it, and aren't back since. Others get none before they are:
-// these may have died of it, or their array can't do without two drives.
+// Devices that took new firmware in this run, or a part of it. Others get none as long as one of them is away: it may
+// have died of it, or their array can't do without two drives.
 #pragma once
 
 #include <chrono>
@@ -21,17 +21,17 @@ class MissingDevices {
 
   enum State {
     back,
-    starting,  ///< it was ready right before its flash, and isn't now
+    starting,  ///< it restarts, and its array has to do without it
     silent,    ///< it may have died
   };
 
   struct Device {
     std::string title;
-    Arrays arrays = {};  ///< whose other drives wait while it starts
+    Arrays arrays = {};  ///< that lack it while it starts. Where there are none, any answer shows that it is back
     /// Puts it a question, also when its flash has ended: so it shares ownership of all that it uses, but for the run.
-    /// None any more when there is no way to the device.
+    /// Without one the device is taken to be back.
     std::function<Readiness()> ask = {};
-    bool was_ready = false;  ///< right before its flash. Without that any answer will do
+    Readiness before = {};  ///< what it answered right before its flash
   };
 
  private:
@@ -39,7 +39,7 @@ class MissingDevices {
     /// By its flash, or by a question. Whoever comes then knows that its driver never returned.
     bool is_held = true;
     bool is_given_up = false;
-    State last = silent;
+    State last = ask ? silent : back;
     Readiness told = {};  ///< when it was last asked
     std::optional<std::chrono::steady_clock::time_point> flashed = {};
 
@@ -56,7 +56,8 @@ class MissingDevices {
 
   // The flash of a device. If its driver never returns, it is silent for good:
   Place add(Device device) { return missing_.insert(missing_.end(), {std::move(device)}); }
-  /// What the device is when it has taken firmware. It is asked once.
+  /// What the device is when it has taken firmware. It is asked once. When there is no way to it any more, it is what
+  /// it was.
   State ask(Place device);
   /// The same when it has had `to_be_back`, or holds up nobody.
   State wait_for(Place device);
@@ -64,13 +65,19 @@ class MissingDevices {
   void release(Place device) { device->is_held = false; }
   /// It took no firmware.
   void forget(Place device) { missing_.erase(device); }
+  /// The same, as far as anybody knows, but its flash failed. One that is silent since may have been pulled. The second
+  /// one holds up others: the first bytes may be what kills them.
+  void forgive(Place device);
 
   struct Found {
     Place device;
     State state;
   };
-  /// Asks them. Returns the first one that holds up a device of these arrays, and forgets those that are back.
+  /// Asks them. Returns the first one that holds up a device of these arrays. Firmware can kill late, so even those
+  /// that are back are asked for a while.
   std::optional<Found> find(const Arrays& arrays);
+  /// It is silent, and nobody asks it again: that can take minutes.
+  static void give_up(Place device) { device->is_given_up = true; }
   /// When last heard of.
   bool were_all_back() const;
   /// One that is silent. Also those are asked that were given up.
@@ -80,8 +87,9 @@ class MissingDevices {
   State judge(const Entry& device, const Readiness& told);
 
   std::list<Entry> missing_;  ///< nobody locks it: devices are flashed one after another
-  /// That devices gave to the end of a wait, and that weren't "ready". Nobody waits for the same again.
+  /// That devices gave to the end of a wait, and that weren't "ready". Nobody waits as long for the same again.
   std::vector<Readiness> vain_answers_;
+  bool has_forgiven_ = false;
 };
 
 }  // namespace KestroComponent

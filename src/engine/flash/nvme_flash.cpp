@@ -19,7 +19,7 @@ DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes 
   const std::string id = disk.getID();
   const CommonLock<hal::StorageApiInterface> all_steps(*disk.getInterface());
   logger().printf(engineering, "Performing the NVME Firmware flash.... \n");
-  const auto falls_silent = [&, ask = how_to_ask(disk, false)](const hal::NvmeImageSent& sent) {
+  const auto falls_silent = [&, ask = how_to_ask(disk)](const hal::NvmeImageSent& sent) {
     return !is_taken(sent) && !sent.refused && !ask_until(to_be_back, [&] { return ask().answers; });
   };
   const auto first = hardware.NVME_WriteBuffer(id, image);

@@ -10,7 +10,7 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
   auto missing = find();
   if (missing && missing->device->can_be_asked()) missing = wait_long(run, find, missing);
   if (!missing) return MayBeFlashed();
-  missing->device->is_given_up = missing->state == MissingDevices::silent;
+  if (missing->state == MissingDevices::silent) run.missing.give_up(missing->device);
   const std::string& title = missing->device->title;
   const std::string why =
       (title == next ? "Another " : "") + title +
@@ -18,15 +18,20 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
   const bool ignored = run.options.hasOpt("force-ignore-bad-dev-status");
   run.logger.printf(logs, "%s: %s%s\n", next.c_str(), why.c_str(), ignored ? ", ignoring..." : "");
   if (ignored) return MayBeFlashed();
+  run.advice.clear();  // nobody is to run the package again now
   return Outcome(outcomes::FlashNotAllowed, why + ". Find out why before you run this package again");
 }
 
-MissingDevices::Readiness come_to_be_ready(RunContext& run, const std::function<MissingDevices::Readiness()>& ask) {
-  const auto patience = run.has_waited_for_start ? once_more : to_be_back;
-  const auto told = ask_before_flash(patience, ask, [others = 0](const auto& answer) mutable {
-    return answer.is_ready || !answer.answers || (!answer.sense.is_becoming_ready() && ++others == 2);
-  });
-  run.has_waited_for_start = run.has_waited_for_start || (told.sense.is_becoming_ready() && !StopSignals::last());
+MissingDevices::Readiness come_to_answer(RunContext& run, const std::function<MissingDevices::Readiness()>& ask,
+                                         bool must_be_ready, std::chrono::seconds longest_silence) {
+  const bool may_start = must_be_ready && !run.has_waited_for_start;
+  const auto start = host::machine().steady_now();
+  auto will_do = [&, silences = 0, others = 0](const MissingDevices::Readiness& told) mutable {
+    if (!told.answers) return ++silences > 1 && host::machine().steady_now() - start >= longest_silence;
+    return !must_be_ready || told.is_ready || (!told.sense.is_becoming_ready() && ++others == 2);
+  };
+  const auto told = ask_before_flash(may_start ? to_be_back : longest_silence, ask, will_do);
+  if (may_start && told.sense.is_becoming_ready() && !StopSignals::last()) run.has_waited_for_start = true;
   return told;
 }
 

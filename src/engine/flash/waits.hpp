@@ -36,8 +36,10 @@ auto wait_long(RunContext& run, Find&& find_busy, std::invoke_result_t<Find> bus
 /// Whether a device of these arrays may get firmware, or another one isn't back from its flash.
 OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next, const MissingDevices::Arrays& arrays);
 
-/// What a drive says before its flash. One that still starts is waited for, in vain only once in a run.
-MissingDevices::Readiness come_to_be_ready(RunContext& run, const std::function<MissingDevices::Readiness()>& ask);
+/// What a device says before its flash. It is taken to be silent after `longest_silence` only. One whose array will
+/// have to do without it, and that still starts, is waited for, in vain only once in a run.
+MissingDevices::Readiness come_to_answer(RunContext& run, const std::function<MissingDevices::Readiness()>& ask,
+                                         bool must_be_ready, std::chrono::seconds longest_silence);
 
 /// What a device is when it has taken firmware: back when it holds up nobody. One whose flash failed isn't waited for,
 /// since the next device does that, as long as it still does.

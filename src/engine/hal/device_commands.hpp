@@ -85,6 +85,8 @@ class DeviceCommands {
     SenseData sense = {};     ///< ... and what it says besides
 
     bool has_news() const { return sense.key == SenseData::unit_attention; }
+    /// It will say something else soon, and that by itself.
+    bool will_pass() const { return sense.is_becoming_ready() || is_busy_status(status); }
     bool operator==(const Readiness&) const = default;
   };
   virtual Readiness SCSI_TestUnitReady(const std::string& id) = 0;

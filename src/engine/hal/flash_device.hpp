@@ -131,7 +131,7 @@ std::optional<bool> changes_over(const std::function<std::optional<bool>()>& run
 /// What a device says to TEST UNIT READY, which `ask` puts it once, when it has told its news. It counts as silent when
 /// so many answers don't come.
 DeviceCommands::Readiness readiness_after_news(const std::function<DeviceCommands::Readiness()>& ask,
-                                               int most_silences = 2);
+                                               int most_silences);
 
 }  // namespace FlashDevice
 }  // namespace hal

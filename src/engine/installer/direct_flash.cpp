@@ -135,7 +135,6 @@ template <class Drive>
 void flash_targets(RunContext& run, DirectDrives<Drive>& drives, const std::vector<Drive>& chosen) {
   filter(run, drives, chosen);
   for (const Drive& drive : drives.drivesToFlash) {
-    const SignalBlock whole_drive;  // a signal takes effect between two drives
     Drive flashed = drive;
     const Outcome outcome = StopSignals::last() ? cancel(run, drive.title()) : flash(run, drives, flashed);
     if (outcome->code != FlashingInterrupt.code) report_end(run, flashed, outcome);

@@ -8,12 +8,12 @@
 
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
+#include "engine/flash/waits.hpp"
 #include "engine/installer/direct_flash.hpp"
 #include "engine/installer/report.hpp"
 #include "engine/installer/tool_error.hpp"
 #include "engine/installer/unseen_devices.hpp"
 #include "engine/megaraid/drives.hpp"
-#include "engine/runtime/ask_until.hpp"
 #include "engine/runtime/extensions.hpp"
 #include "engine/runtime/version.hpp"
 
@@ -267,7 +267,7 @@ bool leaves_questions(const FlashDeviceBase& device) {
 bool answers_after_all(FlashDeviceBase& device, std::chrono::steady_clock::duration patience = to_be_back) {
   const auto* const drive = dynamic_cast<const Disk*>(&device);
   if (!drive) return false;
-  const auto readiness = ask_until(
+  const auto readiness = ask_before_flash(
       patience, [&] { return drive->readiness(); }, [](const auto& told) { return !told.sense.is_becoming_ready(); });
   if (!readiness.is_ready && !readiness.sense.is_refusal()) return false;
   device.refresh();
@@ -403,12 +403,14 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
               lost, "This package's firmware takes its place"});
 }
 
-/// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
+/// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later, but
+/// for those that are left when the run is told to end.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](FlashDeviceBase* device) {
-    if (!leaves_questions(*device) || answers_after_all(*device)) return false;
+    if (!leaves_questions(*device) || StopSignals::last() || answers_after_all(*device)) return false;
+    if (StopSignals::last()) return false;  // its task will say that it gets nothing
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);

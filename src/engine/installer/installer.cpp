@@ -1,6 +1,7 @@
 #include "engine/installer/installer.hpp"
 
 #include <exception>
+#include <functional>
 #include <map>
 #include <set>
 #include <span>
@@ -162,20 +163,18 @@ class LastChoice : public SafeTask {
   Outcome outcome_ = DependencyOrTool;
 };
 
-/// Its driver may keep the flash for ever.
-class DunmarFlash : public SafeTask {
+/// A driver may keep the flash for ever.
+class DirectFlash : public SafeTask {
  public:
-  DunmarFlash(std::shared_ptr<InstallerState> state, std::vector<DunmarDrive> chosen)
-      : SafeTask(std::chrono::seconds(120)), state_(std::move(state)), chosen_(std::move(chosen)) {}
+  explicit DirectFlash(std::function<void()> flash) : SafeTask(std::chrono::seconds(120)), flash_(std::move(flash)) {}
 
-  void run() override { dunmarflashTargets(*state_, chosen_); }
+  void run() override { flash_(); }
 
  private:
-  const std::shared_ptr<InstallerState> state_;
-  const std::vector<DunmarDrive> chosen_;
+  const std::function<void()> flash_;
 };
 
-/// Asks those once more that weren't back from their flash: no other device has waited for the last one.
+/// Asks the flashed devices once more: no other one has waited for the last of them.
 class LastLook : public SafeTask {
  public:
   explicit LastLook(std::shared_ptr<RunContext> run) : SafeTask(std::chrono::seconds(120)), run_(std::move(run)) {}
@@ -280,8 +279,8 @@ Outcome Installer::install() {
   const FlashTargets targets = choose_targets(state_);
   state_.run->last_words.reset();
   state_.run->stop_signals.emplace();
-  pelloxflashTargets(state_, targets.pellox);
-  flash_watched(targets.dunmar);
+  flash_watched(state_.pellox, targets.pellox, pelloxflashTargets);
+  flash_watched(state_.dunmar, targets.dunmar, dunmarflashTargets);
   const Outcome outcome = outcome_with_gaps(state_, flashTargets(targets.devices));
   warn_of_reboot();
   return outcome;
@@ -299,13 +298,14 @@ void Installer::warn_of_reboot() {
                  std::to_string(waiting) + " other device(s)";
 }
 
-void Installer::flash_watched(const std::vector<DunmarDrive>& chosen) {
+template <class Drive>
+void Installer::flash_watched(DirectDrives<Drive>& drives, const std::vector<Drive>& chosen,
+                              void (*flash)(InstallerState& state, const std::vector<Drive>& chosen)) {
   if (chosen.empty()) return;
-  DirectDrives<DunmarDrive>& drives = state_.dunmar;
-  const auto task = std::make_shared<DunmarFlash>(shared_state_, chosen);
+  const auto task = std::make_shared<DirectFlash>([=, state = shared_state_] { flash(*state, chosen); });
   if (run_watched({task}) && drives.finished == drives.drivesToFlash.size()) return;
   std::vector<std::string> unfinished;
-  for (const DunmarDrive& drive : std::span(drives.drivesToFlash).subspan(drives.finished))
+  for (const Drive& drive : std::span(drives.drivesToFlash).subspan(drives.finished))
     unfinished.push_back(drive.title());
   report_unfinished(state_.run->logger, unfinished, *task);
   drives.outcome.add(unconfirmed());

@@ -25,8 +25,10 @@ class Installer {
   Outcome install();
   /// One that is silent may have died of what the reboot gives others.
   void warn_of_reboot();
-  /// Flashes the drives behind MegaRAID controllers. The outcome is left with the state.
-  void flash_watched(const std::vector<DunmarDrive>& chosen);
+  /// Flashes drives that the tree of devices doesn't know. The outcome is left with them.
+  template <class Drive>
+  void flash_watched(DirectDrives<Drive>& drives, const std::vector<Drive>& chosen,
+                     void (*flash)(InstallerState& state, const std::vector<Drive>& chosen));
   Outcome flashTargets(const hal::FlashDevices& chosen);
   Outcome flash_devices(const hal::FlashDevices& chosen);
   Outcome run_flashes(const std::vector<std::shared_ptr<FlashTask>>& tasks);

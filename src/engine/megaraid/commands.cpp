@@ -52,7 +52,7 @@ void keep(std::size_t received, host::Bytes data) {
   if (received < data.size()) std::ranges::fill(data.subspan(received), 0);
 }
 
-/// Returns the firmware's word alone. An answer of fewer bytes than that is none.
+/// Returns the firmware's word alone. An answer of fewer than `least` bytes is none.
 Status exchange(const Controller& controller, NvmeCommand& command, std::size_t least = 0) {
   if (!controller.road->takes_nvme_commands()) return not_supported;
   constexpr std::size_t submission = 64, completion = 16;

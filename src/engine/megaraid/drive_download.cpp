@@ -88,12 +88,12 @@ Status DriveDownload::send_image(const Way& way) {
 }
 
 std::optional<bool> DriveDownload::runs_new_firmware() const {
-  if (drive_.firmware == drive_.component_firmware) return false;  // it ran that before
+  const bool ran_it_before = drive_.firmware == drive_.component_firmware;  // then its version shows nothing
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
     // Meanwhile its controller may call it failed.
     if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
-    return now.firmware == drive_.component_firmware;
+    return !ran_it_before && now.firmware == drive_.component_firmware;
   };
   return hal::FlashDevice::changes_over(runs_it);
 }
@@ -129,8 +129,7 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
   const auto has_news = [&] { return sense.key == SenseData::unit_attention; };
   // One that has the whole image and isn't ready may be changing over.
   const auto is_put_off = [&](Status told) {
-    constexpr std::uint8_t busy = 0x08, queue_full = 0x28;
-    return told == driver_busy || scsi_status == busy || scsi_status == queue_full || has_news() ||
+    return told == driver_busy || is_busy_status(scsi_status) || has_news() ||
            (sense.key == SenseData::not_ready && !is_last);
   };
   constexpr int most_repeats = 10;

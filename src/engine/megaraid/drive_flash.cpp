@@ -22,34 +22,36 @@ using Bytes = std::vector<std::uint8_t>;
 using KestroComponent::MissingDevices;
 using Readiness = MissingDevices::Readiness;
 
-/// What a drive answers to a command without consequences. Its controller may do so in its place, but one that finds no
-/// such drive knows of no life.
-Readiness ask_drive(const Controller& controller, std::uint16_t drive, Bytes cdb, std::uint16_t timeout,
-                    host::Bytes reply = {}) {
-  ScsiCommand question{.drive = drive,
-                       .cdb = std::move(cdb),
-                       .direction = reply.empty() ? Direction::none : Direction::from_device,
-                       .data = reply,
-                       .timeout = timeout};
-  const Status status = send(controller, question);
-  if (status == done) return {.answers = true, .is_ready = true};
-  const bool is_refused = status < unfinished && status != no_such_drive;
-  return {.answers = is_refused || question.status != 0,
-          .status = question.status != 0 ? question.status : static_cast<std::uint8_t>(status),
-          .sense = SenseData::parse(question.sense)};
+/// What a drive answers to a command without consequences, which is sent again when it only tells news. Without a SCSI
+/// status it is its controller that speaks, and not the drive.
+Readiness ask_drive(const Controller& controller, std::uint16_t drive, const Bytes& cdb, host::Bytes reply = {}) {
+  const auto ask_once = [&]() -> Readiness {
+    ScsiCommand question{.drive = drive,
+                         .cdb = cdb,
+                         .direction = reply.empty() ? Direction::none : Direction::from_device,
+                         .data = reply,
+                         .timeout = 6};
+    const bool is_ready = send(controller, question) == done;
+    return {.answers = is_ready || question.status != 0,
+            .is_ready = is_ready,
+            .status = question.status,
+            .sense = SenseData::parse(question.sense)};
+  };
+  return hal::FlashDevice::readiness_after_news(ask_once, 1);
 }
 
-Readiness test_unit_ready(const Controller& controller, std::uint16_t drive) {
-  return hal::FlashDevice::readiness_after_news([&] { return ask_drive(controller, drive, Bytes(6), 30); });
-}
-
-/// Any answer to INQUIRY shows that it lives.
-Readiness inquire(const Controller& controller, std::uint16_t drive) {
-  std::array<std::uint8_t, 36> reply{};
-  const auto told = hal::FlashDevice::readiness_after_news([&] {
-    return ask_drive(controller, drive, {0x12, 0, 0, 0, reply.size(), 0}, 6, reply);
-  });
-  return {.answers = told.answers, .is_ready = told.answers};
+/// Whether a SAS or SATA drive lives, and if its array needs it, whether it is ready. Some controllers hold that
+/// question for seconds, or answer it themselves.
+Readiness readiness_of(const Controller& controller, const DunmarDrive& drive) {
+  const auto inquire = [&] {
+    std::array<std::uint8_t, 36> reply{};
+    return ask_drive(controller, drive.device_id, {0x12, 0, 0, 0, reply.size(), 0}, reply).answers;
+  };
+  const auto test_unit_ready = [&] { return ask_drive(controller, drive.device_id, Bytes(6)); };
+  if (!drive.is_in_array()) return inquire() ? Readiness{.answers = true} : test_unit_ready();
+  Readiness told = test_unit_ready();
+  told.answers = told.is_ready || inquire();
+  return told;
 }
 
 std::string what_it_is_called(const DunmarDrive& drive) {
@@ -195,52 +197,44 @@ Status Flash::wait_until_prepared() {
 }
 
 MissingDevices::Device Flash::how_to_ask() const {
-  const std::uint16_t id = drive_.device_id;
-  Readiness (*question)(const Controller&, std::uint16_t) = nullptr;
-  Readiness told;
-  if (before_.interface_type != names::ATTR_VALUE_INTERFACE_NVME) {
-    question = before_.is_in_array() ? test_unit_ready : inquire;
-    told = come_to_be_ready(run_, [&] { return question(controller_, id); });
-    if (!told.is_ready && question != inquire && inquire(controller_, id).answers)
-      question = inquire;  // its controller may keep the other one back
-    else if (!told.answers)
-      question = nullptr;  // then its silence tells nothing
-  }
-  const auto ask = [question, controller = controller_, before = before_, &logger = logger_]() -> Readiness {
+  Readiness told;  // of an NVMe drive its controller tells enough
+  if (before_.interface_type != names::ATTR_VALUE_INTERFACE_NVME)
+    told = come_to_answer(
+        run_, [&] { return readiness_of(controller_, before_); }, before_.is_in_array(), seconds(10));
+  const auto ask = [told, controller = controller_, before = before_, &logger = logger_]() -> Readiness {
     const host::Asking asked(in_words(controller));
     DunmarDrive now = before;
     if (read_again(controller, now, logger) != done || (now.has_failed() && !before.has_failed())) return {};
-    return question ? question(controller, now.device_id) : Readiness{.answers = true};
+    // Of one that was silent before, silence tells nothing.
+    return told.answers ? readiness_of(controller, before) : Readiness{.answers = true, .is_ready = true};
   };
-  return {.title = drive_.title(), .arrays = before_.arrays(), .ask = ask, .was_ready = told.is_ready};
+  return {.title = drive_.title(), .arrays = before_.arrays(), .ask = ask, .before = told};
 }
 
 std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken) {
   const auto read = [&] { return read_again(controller_, now, logger_); };
   if (!download_.has_begun()) {
-    if (place_) run_.missing.forget(*place_);
-    if (download_.is_cancelled()) return std::nullopt;
-    if (ask_until(once_more, read, is_done) != done && is_controller_silent(to_be_back))
-      run_.lost_controllers.set(now.controller_key(), true);
-    return false;
+    const bool is_cancelled = download_.is_cancelled();
+    const bool is_lost =
+        !is_cancelled && ask_until(once_more, read, is_done) != done && is_controller_silent(to_be_back);
+    if (is_lost) run_.lost_controllers.set(now.controller_key(), true);
+    if (place_) is_cancelled || is_lost ? run_.missing.forget(*place_) : run_.missing.forgive(*place_);
+    return is_cancelled ? std::nullopt : std::optional<hal::Flashed>(false);
   }
-  const auto has_lost_array = [&] {
+  const auto find_fault = [&]() -> std::string {
     constexpr std::string_view in_use = names::ATTR_VALUE_STATE_ONLINE;
-    return before_.state == in_use && now.state != in_use;
+    if (before_.state == in_use && now.state != in_use) return what_it_is_called(now);
+    if (!before_.fault().empty() || now.fault().empty()) return "";
+    return now.fault() == now.state ? what_it_is_called(now) : "Not all arrays of its controller are optimal now";
   };
-  const auto is_well = [&, was_well = before_.fault().empty()](Status told) {
-    return told == done && !has_lost_array() && (!was_well || now.fault().empty());
-  };
-  // It may answer for some seconds before it restarts.
-  if (taken && before_.is_in_array() && !before_.has_failed()) download_.runs_new_firmware();
+  const auto is_well = [&](Status told) { return told == done && find_fault().empty(); };
+  if (taken && !before_.has_failed()) download_.runs_new_firmware();  // it may answer for a while before it restarts
   MissingDevices::State state = wait_until_back(run_, *place_, !taken);
   if (state == MissingDevices::back && !is_well(ask_until(taken ? to_be_back : once_more, read, is_well)))
     state = wait_until_back(run_, *place_, !taken);  // it may have died since
+  const bool may_wait = !taken && download_.may_hold_image() && now.firmware != now.component_firmware;
   const hal::Flashed flashed =
-      state == MissingDevices::back
-          ? hal::Flashed(taken, has_lost_array() ? what_it_is_called(now) : "",
-                         !taken && download_.may_hold_image() && now.firmware != now.component_firmware)
-          : report_missing(now, taken, state);
+      state == MissingDevices::back ? hal::Flashed(taken, find_fault(), may_wait) : report_missing(now, taken, state);
   run_.missing.release(*place_);
   return flashed;
 }

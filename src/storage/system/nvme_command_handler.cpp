@@ -6,8 +6,6 @@ namespace Core::SysMod {
 
 using Interface::SysMod::Command::EnTransferType;
 
-constexpr std::uint64_t usual_timeout = 2;  // seconds
-
 bool NVMECommandHandler::SendNVMECommand(std::string_view adapter, Interface::SysMod::Command::NVMERequest& request) {
   request.lowLevelStatus = 0;
   request.commandStatus = 0;
@@ -29,7 +27,7 @@ bool NVMECommandHandler::SendNVMECommand(std::string_view adapter, Interface::Sy
                          .dword14 = command.dword14,
                          .dword15 = command.dword15,
                          .fromDevice = !carries_data,
-                         .timeout = (request.timeout ? request.timeout : usual_timeout) * 1'000'000};
+                         .timeout = request.timeout ? request.timeout * std::uint64_t{1'000'000} : usual_nvme_timeout};
   const int status = Nvme_AdminPassthru(*session, block, carries_data ? request.data : host::Bytes{});
   if (block.driverStatus == 0) request.commandStatus = block.commandStatus();
   if (request.commandStatus == 0) request.lowLevelStatus = status;

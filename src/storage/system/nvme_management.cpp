@@ -25,7 +25,7 @@ constexpr host::ManagementSignature globalSignature{version, "nvmeMgmt", "VMware
 
 constexpr std::uint8_t no_namespace_selected = 0xFF;
 constexpr std::uint32_t all_namespaces = 0xFFFFFFFF;
-constexpr std::uint64_t usual_timeout = 2'000'000, format_timeout = 1'800'000'000;  // microseconds
+constexpr std::uint64_t format_timeout = 1'800'000'000;  // microseconds
 
 /// The driver selects the namespace by its last byte: a larger number would reach another one.
 int send_to_namespace(host::ManagementSession& adapter, std::uint32_t namespaceId, Nvme_PassThrough block) {
@@ -70,14 +70,14 @@ int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, st
                          .dword10 = controller,
                          .namespaceSelector = no_namespace_selected,
                          .fromDevice = 1,
-                         .timeout = usual_timeout};
+                         .timeout = usual_nvme_timeout};
   return Nvme_AdminPassthru(adapter, block, data);
 }
 
 bool Nvme_IdentifyController(host::ManagementSession& adapter, std::span<std::uint8_t, 4096> data) {
   using Core::SysMod::Ending;
   int status = 0;
-  Core::SysMod::Patience(std::chrono::microseconds(usual_timeout)).ask([&] {
+  Core::SysMod::Patience(std::chrono::microseconds(usual_nvme_timeout)).ask([&] {
     status = Nvme_Identify(adapter, -1, data);
     return status == 0 ? Ending::answered : Ending::failed;
   });
@@ -102,7 +102,7 @@ int Nvme_FWFindSlot(host::ManagementSession& adapter, int& slot) {
                          .dword10 = firmware_slots | (words - 1) << 16,
                          .namespaceSelector = no_namespace_selected,
                          .fromDevice = 1,
-                         .timeout = usual_timeout};
+                         .timeout = usual_nvme_timeout};
   if (Nvme_AdminPassthru(adapter, block, driver_record(log).bytes) != 0) return -EIO;
   const auto* const empty = std::ranges::find_if(log.versions, [](const auto& version) { return version[0] == '\0'; });
   if (empty == std::end(log.versions)) return -EINVAL;
@@ -125,9 +125,9 @@ int Nvme_CreateNamespace_IDT(host::ManagementSession& adapter, std::uint32_t nam
                              std::uint32_t second) {
   return send_to_namespace(
       adapter, namespaceId,
-      {.opcode = 0xC1, .dword12 = 3, .dword13 = first, .dword14 = second, .timeout = usual_timeout});
+      {.opcode = 0xC1, .dword12 = 3, .dword13 = first, .dword14 = second, .timeout = usual_nvme_timeout});
 }
 
 int Nvme_DeleteNamespace_IDT(host::ManagementSession& adapter, std::uint32_t namespaceId) {
-  return send_to_namespace(adapter, namespaceId, {.opcode = 0xC1, .dword12 = 2, .timeout = usual_timeout});
+  return send_to_namespace(adapter, namespaceId, {.opcode = 0xC1, .dword12 = 2, .timeout = usual_nvme_timeout});
 }

@@ -11,6 +11,8 @@
 #include "base/nvme_driver.hpp"
 #include "host/host.hpp"
 
+constexpr std::uint64_t usual_nvme_timeout = 2'000'000;  ///< microseconds
+
 /// The adapters that discovery found. It is filled before commands are sent, and then only read.
 extern Nvme_AdapterList adapterList;
 

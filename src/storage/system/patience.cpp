@@ -16,7 +16,6 @@ std::atomic<unsigned> waited = 0;
 
 Ending ending_of(std::int32_t error, std::uint16_t commandStatus, std::uint8_t scsiStatus, const SenseData& sense) {
   constexpr std::uint16_t gave_up = 0x0B;
-  constexpr std::uint8_t busy = 0x08, queue_full = 0x28;
   switch (error) {
     case 0: break;
     case ENOENT:
@@ -30,7 +29,7 @@ Ending ending_of(std::int32_t error, std::uint16_t commandStatus, std::uint8_t s
     default: return Ending::failed;
   }
   if (commandStatus == gave_up) return Ending::out_of_time;
-  if (scsiStatus == busy || scsiStatus == queue_full) return Ending::not_ready;
+  if (is_busy_status(scsiStatus)) return Ending::not_ready;
   const auto says = [&](std::uint8_t key, std::uint8_t code) { return sense.key == key && sense.asc == code; };
   if (says(SenseData::illegal_request, 0x20) || says(SenseData::illegal_request, 0x24) ||
       says(SenseData::illegal_request, 0x25))

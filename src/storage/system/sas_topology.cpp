@@ -131,8 +131,8 @@ class Search {
     constexpr unsigned most = 128;  // so many cost minutes: an adapter that tells of more talks nonsense
     if (expanders_ == most || !add("EXPANDER", address, parent)) return;
     ++expanders_;
-    constexpr std::chrono::seconds expander_timeout(5);  // one that is well answers at once
-    Core::SysMod::Patience patience(expander_timeout);
+    constexpr std::chrono::seconds for_all_answers(5);  // one that is well answers at once
+    Core::SysMod::Patience patience(for_all_answers);
     std::array<std::uint8_t, sizeof(PhyDescription)> answer{};
     constexpr std::uint8_t report_general = 0x00, discover = 0x10;
     if (!ask(address, port, report_general, {}, answer, patience)) return;

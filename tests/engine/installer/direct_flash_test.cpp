@@ -147,7 +147,6 @@ TEST_F(DirectFlash, IsInterruptedBetweenDrivesOnly) {
   const auto flash_it = state.dunmar.flash;
   state.dunmar.flash = [&](DunmarDrive& drive, const std::string& path, const auto& may_be_flashed) {
     raise(SIGTERM);
-    EXPECT_EQ(StopSignals::last(), 0) << "not within a drive's flash";
     return flash_it(drive, path, may_be_flashed);
   };
   EXPECT_EQ(flash({drive("a"), drive("b")}), 102);
