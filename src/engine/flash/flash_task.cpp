@@ -141,21 +141,20 @@ OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevic
 void FlashTask::judge(const FlashDeviceBase& device, MissingDevices::State state, Outcome& outcome) {
   const bool has_failed = outcome->counts_as == ComponentLogger::flash_failed;
   is_silent_ = state == MissingDevices::silent;
-  if (hides_version_ && !is_silent_) {
-    outcome.remark("It doesn't tell its version");
-    outcome.remark(new_firmware_may_wait);
-  }
-  if (state == MissingDevices::back) return;
   const bool is_controller = device.getCtrl() == &device;
   if (is_silent_ && (is_controller || !finds_controller(device)))
     run_->lost_controllers.set(device.getCtrl()->getID(), true);
   if (is_controller) {  // its firmware is to run after the reboot, and may yet
-    if (outcome->counts_as == DeferredFlashSuccess.counts_as) outcome = Outcome(RebootAdvised, outcome.text());
+    if (is_silent_ && outcome->counts_as == DeferredFlashSuccess.counts_as)
+      outcome = Outcome(RebootAdvised, outcome.text());
     return;
   }
-  if (!has_failed) outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
-  outcome.remark(is_silent_ ? "It hasn't answered since" : "It isn't ready since");
-  if (is_silent_ && (!has_failed || hides_version_)) outcome.remark(new_firmware_may_wait);
+  if (state != MissingDevices::back && !has_failed)
+    outcome = Outcome(FlashFailed) << name_of(device) << " failed to flash ";
+  if (is_silent_) outcome.remark("It hasn't answered since");
+  if (hides_version_ && !is_silent_) outcome.remark("It doesn't tell its version");
+  if (state == MissingDevices::starting) outcome.remark("It isn't ready since");
+  if (hides_version_ || (is_silent_ && !has_failed)) outcome.remark(new_firmware_may_wait);
 }
 
 void FlashTask::require_node(const FlashDeviceBase& device) {

@@ -34,13 +34,14 @@ bool is_same(MissingDevices::Readiness one, const MissingDevices::Readiness& oth
 
 MissingDevices::State MissingDevices::ask(Place device) {
   if (!device->flashed) device->flashed = host::machine().steady_now();
-  if (device->ask) try {
-      const Readiness told = device->ask();
-      device->last = judge(*device, told);
-      device->told = told;
-    } catch (const std::exception&) {  // there is no way to it any more
-      device->ask = nullptr;
-    }
+  if (!device->ask) return device->last;
+  try {
+    const Readiness told = device->ask();
+    device->last = judge(*device, told);
+    device->told = told;
+  } catch (const std::exception&) {  // there is no way to it any more
+    device->ask = nullptr;
+  }
   return device->last;
 }
 

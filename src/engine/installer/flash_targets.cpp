@@ -403,14 +403,14 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
               lost, "This package's firmware takes its place"});
 }
 
-/// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later, but
-/// for those that are left when the run is told to end.
+/// Nothing is sent to a controller or drive that doesn't answer. It counts as one that falls silent a moment later.
+/// When the run is told to end, nobody is waited for, and their tasks say that they get nothing.
 Outcome drop_silent(RunContext& run, FlashDevices& targets) {
   Outcome worst = outcomes::NothingToFlash;
   if (run.options.hasOpt("force-ignore-bad-dev-status")) return worst;
   std::erase_if(targets, [&](FlashDeviceBase* device) {
     if (!leaves_questions(*device) || StopSignals::last() || answers_after_all(*device)) return false;
-    if (StopSignals::last()) return false;  // its task will say that it gets nothing
+    if (StopSignals::last()) return false;
     const Outcome outcome = Outcome(outcomes::FlashNotAllowed) << device->title() << " doesn't answer";
     run.logger.printf(logs, "%s\n", outcome.text().c_str());
     run.logger.logEvent(outcome->counts_as);
