@@ -1,6 +1,5 @@
 #include "simulator/native_raid_driver.hpp"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "simulator/ciss_command.hpp"

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <utility>
 #include <vector>
 
 /// The package lies in the folder, and its logs go there too. `output` gets what it says on the terminal.

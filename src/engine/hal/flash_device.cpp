@@ -1,8 +1,6 @@
 #include "engine/hal/flash_device.hpp"
 
-#include <array>
 #include <initializer_list>
-#include <span>
 #include <string_view>
 #include <utility>
 

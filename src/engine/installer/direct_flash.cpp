@@ -1,14 +1,12 @@
 #include "engine/installer/direct_flash.hpp"
 
 #include <set>
-#include <utility>
 
 #include "base/text.hpp"
 #include "engine/flash/device_filters.hpp"
 #include "engine/flash/waits.hpp"
 #include "engine/runtime/common_time.hpp"
 #include "engine/runtime/extensions.hpp"
-#include "engine/runtime/files.hpp"
 #include "engine/runtime/signals.hpp"
 
 namespace KestroComponent {

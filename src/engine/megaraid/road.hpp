@@ -4,8 +4,6 @@
 
 #include <memory>
 #include <optional>
-#include <string_view>
-#include <vector>
 
 #include "base/megaraid_driver.hpp"
 #include "host/host.hpp"

@@ -63,9 +63,7 @@ class StopSignals {
     Forgetting() { last_ = 0; }
     ~Forgetting() { last_ = 0; }
   } forgetting_;
-  CommonSignalHandler interrupt_{SIGINT, note};
-  CommonSignalHandler hangup_{SIGHUP, note};
-  CommonSignalHandler termination_{SIGTERM, note};
+  const CommonSignalHandler handlers_[3] = {{SIGINT, note}, {SIGHUP, note}, {SIGTERM, note}};
 };
 
 /// Keeps the same signals from the calling thread, and from the threads that it starts, so that they can't cut off a

@@ -6,7 +6,6 @@
 //   bar.join();
 #pragma once
 
-#include <condition_variable>
 #include <optional>
 #include <source_location>
 #include <string>

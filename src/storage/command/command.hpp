@@ -10,7 +10,6 @@
 // operation. Threads don't share a command.
 #pragma once
 
-#include <initializer_list>
 #include <optional>
 #include <string>
 #include <vector>

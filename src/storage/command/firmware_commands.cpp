@@ -1,7 +1,6 @@
 #include "storage/command/firmware_commands.hpp"
 
 #include <algorithm>
-#include <limits>
 #include <optional>
 
 #include "base/text.hpp"

@@ -2,7 +2,6 @@
 // costs nothing: guard whatever is expensive to put into words with QueryIsLoggable().
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>

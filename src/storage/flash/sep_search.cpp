@@ -1,6 +1,5 @@
 #include "storage/flash/sep_search.hpp"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "storage/common/debug_logger.hpp"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "base/driver_record.hpp"
 #include "base/legacy_raid_driver.hpp"
 #include "base/native_raid_driver.hpp"
 #include "storage/common/debug_logger.hpp"

@@ -1,7 +1,5 @@
 // Finds the drives that no RAID controller stands before. One on the expander of an enclosure hangs on the enclosure,
 // every other one on its adapter.
-#include <algorithm>
-#include <array>
 #include <set>
 
 #include "base/text.hpp"

@@ -204,17 +204,9 @@ OperationReturn send_by_smp(Schema::Expander& expander, const DeviceOperation& o
 }
 
 const Core::OperationRows rows = {
-    {.name = names::OPERATION_READ_SCSI_COMMAND,
-     .kind = Kind::write,
-     .perform = on<read_by_scsi>,
-     .filter = for_scsi,
-     .modifier = EnTypeModifier::on_request},
+    {names::OPERATION_READ_SCSI_COMMAND, Kind::write, on<read_by_scsi>, for_scsi},
     {names::OPERATION_WRITE_SCSI_COMMAND, Kind::write, on<write_by_scsi>, for_scsi},
-    {.name = names::OPERATION_READ_BMIC_COMMAND,
-     .kind = Kind::write,
-     .perform = on<read_by_bmic>,
-     .filter = for_bmic,
-     .modifier = EnTypeModifier::on_request},
+    {names::OPERATION_READ_BMIC_COMMAND, Kind::write, on<read_by_bmic>, for_bmic},
     {names::OPERATION_WRITE_BMIC_COMMAND, Kind::write, on<write_by_bmic>, for_bmic},
     {.name = names::OPERATION_SEND_ATA_COMMAND,
      .kind = Kind::read,

@@ -1,5 +1,4 @@
 // Which model a RAID controller is, what firmware it runs and how large it is.
-#include <algorithm>
 
 #include "storage/operations/read/controller/publishers.hpp"
 #include "storage/schema/controller_model.hpp"

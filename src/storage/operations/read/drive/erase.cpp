@@ -1,6 +1,5 @@
 // Whether a drive is being erased, and how far it is. Its controller tells it of drives that it erases itself. Behind
 // one that can't sanitize drives, the drive is asked.
-#include <algorithm>
 
 #include "storage/command/ata_commands.hpp"
 #include "storage/command/scsi_commands.hpp"
