@@ -1,4 +1,4 @@
-#include "storage/system/find_entries.hpp"
+#include "storage/service/find_entries.hpp"
 
 #include <fnmatch.h>
 

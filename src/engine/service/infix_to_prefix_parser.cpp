@@ -1,4 +1,4 @@
-#include "engine/xml/infix_to_prefix_parser.hpp"
+#include "engine/service/infix_to_prefix_parser.hpp"
 
 #include <algorithm>
 #include <array>
