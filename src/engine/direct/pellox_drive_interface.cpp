@@ -19,8 +19,6 @@ using enum ComponentLogger::Output;
 
 namespace {
 
-constexpr int logs = summary | engineering;
-
 constexpr const char* in_current_folder = "./mnv_cli";
 constexpr std::chrono::minutes query_limit(1), flash_limit(30);
 constexpr const char* all_drives = "Total # of PD:";
@@ -92,7 +90,7 @@ bool PelloxDriveInterface::isPelloxFound() {
   for (const std::string& place : places_) {
     if (place == in_current_folder && !is_own(place)) {  // a run may be called from anywhere
       if (exists(place))
-        logger_.printf(all_but_errors, "%s wasn't run: %s. Put it beside the package's description\n",
+        logger_.printf(everywhere, "%s wasn't run: %s. Put it beside the package's description\n",
                        std::filesystem::absolute(place).lexically_normal().c_str(),
                        std::filesystem::is_symlink(place, error)
                            ? "it is a link, and may lead anywhere"

@@ -140,8 +140,7 @@ std::optional<bool> DiskFlashTask::is_at_work(const Disk& disk, bool is_next) {
   if (at_work_.contains(&disk) && !(answer && answer->is_over())) return true;
   if (!answer) return std::nullopt;
   if (is_next && answer->is(DDFF_ERROR))
-    logger().printf(logs | ComponentLogger::terminal,
-                    "The last firmware that its controller had for this drive couldn't be installed\n");
+    logger().printf(everywhere, "The last firmware that its controller had for this drive couldn't be installed\n");
   at_work_.erase(&disk);
   return false;
 }

@@ -21,8 +21,6 @@ using namespace outcomes;
 
 namespace {
 
-constexpr int terminal = ComponentLogger::terminal;
-
 constexpr char rule[] = "===========================================================\n";
 
 /// What a device says of itself is made of attributes, and those can't be read while a driver hangs.
@@ -81,7 +79,7 @@ void FlashTask::run() {
     try {
       report_end(*device, outcome_of([&] { return flash(*device); }));
     } catch (const std::exception& error) {
-      logger().printf(ComponentLogger::terminal_errors, "Unexpected exception in FlashTask::run(): %s\n", error.what());
+      logger().printf(terminal_errors, "Unexpected exception in FlashTask::run(): %s\n", error.what());
       worst_.add(UnexpectedError);
     }
     ++finished_;
@@ -174,8 +172,7 @@ void FlashTask::report_begin(const FlashDeviceBase& device) const {
                     target = getTargetFirmwareVersion(device);
   logger().printf(terminal, "Flashing %s [ %s -> %s ]\n", title.c_str(), firmware.c_str(), target.c_str());
   logger().printf(engineering, "\n%s%sFlashing device: %s\n%s", rule, rule, device.toStr().c_str(), rule);
-  logger().printf(ComponentLogger::summary,
-                  "%s Begin flash\nModel: %s\nLocation: %s\nCurrent firmware %s, flashing to %s\n",
+  logger().printf(summary, "%s Begin flash\nModel: %s\nLocation: %s\nCurrent firmware %s, flashing to %s\n",
                   CommonTime().toStr().c_str(), model.c_str(), title.c_str(), firmware.c_str(), target.c_str());
   syslog(LOG_ERR, "Location of %s ", title.c_str());
   syslog(LOG_ERR, "Updating %s Drive Model from current firmware %s to %s firmware version", model.c_str(),

@@ -72,10 +72,8 @@ class FlashTask : public SafeTask, public PrintableInterface {
   static std::string name_of(const hal::FlashDeviceBase& device);
   static std::string identity_of(const hal::FlashDeviceBase& device);
 
-  // Where a line of the log goes.
-  static constexpr int engineering = ComponentLogger::engineering;
-  static constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
-  /// How a step is said to have ended there.
+  using enum ComponentLogger::Output;
+  /// How a step is said to have ended.
   static const char* result(bool success) { return success ? "success" : "failure"; }
 
   RunContext& context() const { return *run_; }

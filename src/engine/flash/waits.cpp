@@ -2,7 +2,7 @@
 
 namespace KestroComponent {
 
-constexpr int logs = ComponentLogger::summary | ComponentLogger::engineering;
+using enum ComponentLogger::Output;
 
 OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next,
                                         const MissingDevices::Arrays& arrays) {
@@ -43,7 +43,7 @@ MissingDevices::State wait_until_back(RunContext& run, MissingDevices::Place dev
 }
 
 Outcome cancel(RunContext& run, const std::string& device) {
-  run.logger.printf(logs | ComponentLogger::terminal, "Canceling Flash of <%s>\n", device.c_str());
+  run.logger.printf(everywhere, "Canceling Flash of <%s>\n", device.c_str());
   return outcomes::FlashingInterrupt;
 }
 

@@ -12,11 +12,9 @@
 
 using namespace KestroComponent;
 using namespace Extensions;
+using enum ComponentLogger::Output;
 
 namespace {
-
-constexpr int summary = ComponentLogger::summary;
-constexpr int engineering = ComponentLogger::engineering;
 
 constexpr char rule[] = "=================================================================";
 
@@ -49,11 +47,11 @@ int ComponentMain::run(int count, const char* const* words) {
 
   const Outcome outcome = Installer(run_, watch_).run(count, words);
   if (const int signal = StopSignals::last())
-    logger.printf(summary | engineering, "The run was told to end: signal %d (%s)\n", signal, strsignal(signal));
+    logger.printf(logs, "The run was told to end: signal %d (%s)\n", signal, strsignal(signal));
   const int status = outcome->exit_status.number;
   logger.printf(engineering, "Internal Exit Status: %d\n", outcome->code);
   if (const std::string path = logger.verboseLog().getPath(); !path.empty())
-    logger.printf(summary | engineering, "See log at %s\n", path.c_str());
+    logger.printf(logs, "See log at %s\n", path.c_str());
   print_summary(outcome);
   if (banner)
     logger.printf(summary, "\nReturn code: %d\n\nInstallation complete: %s\n\n%s\n\n", status,
@@ -74,7 +72,6 @@ void ComponentMain::print_summary(const Outcome& outcome) {
   const std::string path = logger.verboseLog().getPath();
   if (!path.empty() && outcome->exit_status.number >= outcomes::exit_tool_error.number)
     text += "\nEngineering log: " + path;  // to which the sentence refers
-  logger.printf(summary | engineering | ComponentLogger::terminal,
-                "============ Summary ============\nKestro Component Finished\n%sExit Status: %d\n%s\n", report.c_str(),
-                outcome->exit_status.number, text.c_str());
+  logger.printf(everywhere, "============ Summary ============\nKestro Component Finished\n%sExit Status: %d\n%s\n",
+                report.c_str(), outcome->exit_status.number, text.c_str());
 }

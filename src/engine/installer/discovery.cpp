@@ -15,7 +15,7 @@ using enum ComponentLogger::Output;
 void generateDiscoveryFile(const InstallerState& state, std::string path) {
   RunContext& run = *state.run;
   if (path.empty()) path = FileManager::FileInterface::join(run.directory, getComponentName(run) + "_disc.xml");
-  run.logger.printf(summary | engineering, "Generating discovery file at %s\n", path.c_str());
+  run.logger.printf(logs, "Generating discovery file at %s\n", path.c_str());
   const std::string text = asToolError("exception while generating discovery XML", [&] {
     DiscoveryXmlHandler file(run.component);
     file.setZcommanline(run.options.hasOpt('z'));

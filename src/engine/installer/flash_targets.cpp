@@ -23,13 +23,9 @@ using hal::FlashDeviceBase;
 using hal::FlashDevices;
 using hal::FlashDevice::Ctrl;
 using hal::FlashDevice::Disk;
+using enum ComponentLogger::Output;
 
 namespace {
-
-constexpr int summary = ComponentLogger::summary;
-constexpr int engineering = ComponentLogger::engineering;
-constexpr int logs = summary | engineering;
-constexpr int everywhere = logs | ComponentLogger::terminal;
 
 template <class Drive>
 void add_titles(std::vector<std::string>& titles, const std::vector<Drive>& drives) {

@@ -85,7 +85,7 @@ void inventoryDunmarDrives(InstallerState& state) {
   const auto controllers =
       std::make_shared<const std::vector<megaraid::Controller>>(megaraid::initalizeMegaRaid(logger));
   state.dunmar.discoveredDrives = megaraid::PopulateList(*controllers, logger);
-  logger.printf(ComponentLogger::engineering, "%s", megaraid::printDunmarTree(state.dunmar.discoveredDrives).c_str());
+  logger.printf(engineering, "%s", megaraid::printDunmarTree(state.dunmar.discoveredDrives).c_str());
   state.dunmar.flash = [controllers, run = state.run](DunmarDrive& drive, const std::string& image,
                                                       const auto& may_be_flashed) {
     return megaraid::runDunmarFlash(*run, *controllers, drive, image, may_be_flashed);
@@ -208,8 +208,8 @@ void report_unfinished(ComponentLogger& logger, const std::vector<std::string>& 
   const std::string& silent = task.silent_device();
   for (const std::string& device : devices) {
     logger.logEvent(ComponentLogger::flash_failed);
-    logger.printf(ComponentLogger::summary | ComponentLogger::engineering, "The flash of %s %s: %s stopped answering\n",
-                  device.c_str(), end, silent.empty() ? "the device, or one before it," : silent.c_str());
+    logger.printf(logs, "The flash of %s %s: %s stopped answering\n", device.c_str(), end,
+                  silent.empty() ? "the device, or one before it," : silent.c_str());
     end = "was not started";
   }
 }
@@ -243,8 +243,7 @@ Outcome Installer::run(int count, const char* const* words) {
   const Outcome outcome = early ? *early : outcome_of("exception while running installer", [&] { return install(); });
   const std::string &dunmar = state_.dunmar.flashSummary, &pellox = state_.pellox.flashSummary;
   if (!flash_summary_.empty() || !dunmar.empty() || !pellox.empty())
-    state_.run->logger.printf(ComponentLogger::engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(),
-                              pellox.c_str());
+    state_.run->logger.printf(engineering, "Devices %s %s %s", flash_summary_.c_str(), dunmar.c_str(), pellox.c_str());
   return outcome;
 }
 
@@ -336,7 +335,7 @@ Outcome Installer::run_flashes(const std::vector<Task>& tasks) {
   const bool complete = run_watched({tasks.begin(), tasks.end()});
   // They don't answer, or the call that hangs holds the only way to them.
   for (const std::string& controller : state_.run->paused_controllers.titles())
-    state_.run->logger.printf(summary | engineering | terminal,
+    state_.run->logger.printf(everywhere,
                               "%s may do no work of its own now, such as rebuilding an array. It goes on when the host "
                               "has been rebooted\n",
                               controller.c_str());

@@ -21,8 +21,6 @@ using enum ComponentLogger::Output;
 
 namespace {
 
-constexpr int logs = summary | engineering;
-
 constexpr std::string_view taskXmlHandlerFileName = "TASK.xml";
 constexpr unsigned revision = 1;  ///< of this engine; it grows with each release
 constexpr const char* storage_library_version = "6.10.8.0";

@@ -27,7 +27,7 @@ std::vector<std::size_t> ask(const std::vector<std::string>& rows, ComponentLogg
   try {
     return Questioner().userSelectFromMenu(rows, "Select which devices to flash ", page_size);
   } catch (const Questioner::EndOfInputException&) {
-    logger.printf(all_but_errors,
+    logger.printf(everywhere,
                   "\nNobody answers here. With --silent the package flashes all that need it, without asking.\n");
     throw;
   }
@@ -77,7 +77,7 @@ hal::FlashDevices userSelectXmlFlashTargets(const InstallerState& state, const S
     if (option.name != userOptionForDeferredUpdate || option.value != "true") continue;
     for (hal::FlashDeviceBase* device : selected)
       if (!device->setFlashType(FlashType::deferred, online) && !online)
-        logger.printf(summary | engineering,
+        logger.printf(logs,
                       "Device %s does not support deferred flash - will flash immediate since system is offline\n",
                       device->title().c_str());
   }

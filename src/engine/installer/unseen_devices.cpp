@@ -35,8 +35,7 @@ void report_gaps(InstallerState& state) {
   state.gaps = search_gaps::all();
   std::vector<std::string> titles;
   for (const SearchGap& gap : state.gaps) titles.push_back(gap.who + (gap.why.empty() ? "" : ": " + gap.why));
-  constexpr int everywhere = ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal;
-  log_report(*state.run, everywhere,
+  log_report(*state.run, ComponentLogger::everywhere,
              {"These didn't answer all that they were asked", titles, "Not all that hangs on them is found"});
 }
 

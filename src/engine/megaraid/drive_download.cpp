@@ -204,8 +204,7 @@ Status DriveDownload::while_offline(Work&& work) const {
   }
   const Status back = bring_back();
   if (back != done)
-    logger_.printf(summary | engineering | terminal, "Disable Offline failed: 0x%X\n%s\n", back,
-                   advice_for_offline(drive_).c_str());
+    logger_.printf(everywhere, "Disable Offline failed: 0x%X\n%s\n", back, advice_for_offline(drive_).c_str());
   return status == done ? back : status;
 }
 

@@ -179,7 +179,7 @@ void describe(const Megaraid_DriveInfo& info, DunmarDrive& drive) {
 std::vector<Controller> initalizeMegaRaid(ComponentLogger& logger) {
   Found found = find_controllers();
   if (found.status != done)
-    logger.printf(summary | engineering, "Driver doesn't support 64 bit application, please update the driver.\n");
+    logger.printf(logs, "Driver doesn't support 64 bit application, please update the driver.\n");
   if (!found.controllers.empty())
     logger.printf(engineering, "Successfully intitalzied the MegaRaid Controllers\n");
   else if (found.status != done)

@@ -7,13 +7,13 @@
 void ComponentLogger::printf(int outputs, const char* format, ...) {
   std::va_list arguments;
   va_start(arguments, format);
-  if (outputs & (summary | all_but_errors)) summary_.printf(format, arguments);
-  if (outputs & (engineering | all_but_errors)) engineering_.printf(format, arguments);
+  if (outputs & (summary | everywhere)) summary_.printf(format, arguments);
+  if (outputs & (engineering | everywhere)) engineering_.printf(format, arguments);
   bool lost = false;
-  if (outputs & (terminal | all_but_errors)) lost = stdout_.printf(format, arguments) < 0;
+  if (outputs & (terminal | everywhere)) lost = stdout_.printf(format, arguments) < 0;
   if (outputs & terminal_errors) lost = stderr_.printf(format, arguments) < 0 || lost;
   // What a closed console was to show, and no log has, must be found somewhere.
-  if (lost && !(outputs & (summary | engineering | all_but_errors))) engineering_.printf(format, arguments);
+  if (lost && !(outputs & (logs | everywhere))) engineering_.printf(format, arguments);
   va_end(arguments);
   tell_of_broken_log();
 }

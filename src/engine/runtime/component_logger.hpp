@@ -16,9 +16,10 @@ class ComponentLogger {
   enum Output {
     summary = 1,
     engineering = 2,
+    logs = summary | engineering,
     terminal = 4,
     terminal_errors = 8,
-    all_but_errors = 16,
+    everywhere = 16,  ///< in both logs and on the terminal
   };
 
   enum EventType {

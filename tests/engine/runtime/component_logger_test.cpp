@@ -177,7 +177,7 @@ TEST(ComponentLogger, TellsOnceThatALogIsIncomplete) {
   ComponentLogger logger(output, errors);
   logger.summaryLog().reopen("/dev/full");
   logger.verboseLog().reopen("/dev/full");
-  for (int i = 0; i < 2; ++i) logger.printf(ComponentLogger::all_but_errors, "flashing ");
+  for (int i = 0; i < 2; ++i) logger.printf(ComponentLogger::everywhere, "flashing ");
   EXPECT_EQ(output.str(), "flashing flashing ");
   EXPECT_EQ(errors.str(), "The log /dev/full is incomplete: No space left on device\n");
 }
@@ -185,7 +185,7 @@ TEST(ComponentLogger, TellsOnceThatALogIsIncomplete) {
 TEST(ComponentLogger, LetsNoDeviceCommandTheTerminal) {
   std::ostringstream output, errors;
   ComponentLogger logger(output, errors);
-  logger.printf(ComponentLogger::all_but_errors | ComponentLogger::terminal_errors, "%s\n", "\x1B[1A\x1B[2K");
+  logger.printf(ComponentLogger::everywhere | ComponentLogger::terminal_errors, "%s\n", "\x1B[1A\x1B[2K");
   EXPECT_EQ(output.str(), "?[1A?[2K\n");
   EXPECT_EQ(errors.str(), "?[1A?[2K\n");
   EXPECT_EQ(logger.summaryLog().readBuffer(), "\x1B[1A\x1B[2K\n");
