@@ -18,8 +18,6 @@ using enum ComponentLogger::Output;
 constexpr std::size_t piece_size = Megaraid_DownloadPlan::piece;
 constexpr std::size_t block_size = 512;
 
-constexpr auto is_done = [](Status told) { return told == done; };
-
 std::vector<std::uint8_t> write_buffer(std::uint8_t mode, std::size_t offset, std::size_t length) {
   struct {
     std::uint8_t operation, mode, buffer;

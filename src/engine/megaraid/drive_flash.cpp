@@ -16,8 +16,6 @@ namespace {
 using enum ComponentLogger::Output;
 using std::chrono::seconds;
 
-constexpr auto is_done = [](Status told) { return told == done; };
-
 using Bytes = std::vector<std::uint8_t>;
 using KestroComponent::MissingDevices;
 using Readiness = MissingDevices::Readiness;

@@ -15,6 +15,7 @@ namespace megaraid {
 using Status = std::uint32_t;
 
 constexpr Status done = 0;
+constexpr auto is_done = [](Status told) { return told == done; };
 constexpr Status unknown_command = 1;
 constexpr Status wrong_parameter = 3;
 constexpr Status no_such_drive = 12;
