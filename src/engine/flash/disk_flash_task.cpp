@@ -126,11 +126,9 @@ OutcomeOr<MayBeFlashed> DiskFlashTask::wait_for_controller(const hal::FlashDevic
   };
   const Disk* const busy = wait_long(context(), find_busy, find_busy());
   if (!busy) return MayBeFlashed();
-  const bool ignored = context().options.hasOpt("force-ignore-bad-dev-status");
   const std::string who = busy == disk ? "it" : busy->title() + " of the same array";
   const std::string why = "Its controller is still flashing " + who;
-  logger().printf(logs, "%s: %s%s\n", disk->title().c_str(), why.c_str(), ignored ? ", ignoring..." : "");
-  if (ignored) return MayBeFlashed();
+  if (context().ignores(disk->title() + ": " + why, logs)) return MayBeFlashed();
   return Outcome(FlashNotAllowed, why + ". Don't reboot the host yet");
 }
 

@@ -223,13 +223,9 @@ OutcomeOr<MayBeFlashed> FlashTask::check_status(const FlashDeviceBase& device, c
   hal::Health health = device.isOk();
   if (health) health = device.areParentsOk();  // its controller may have been locked since
   if (health) return MayBeFlashed();
-  const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
   const std::string unwell = health.device == &device ? title : health.device->title();
-  logger().printf(
-      engineering,
-      ignored ? "Status of the device %s is now %s but ignoring....\n" : "Status of the device %s is now %s\n",
-      unwell.c_str(), health.status.c_str());
-  if (ignored) return MayBeFlashed();
+  if (run_->ignores("Status of the device " + unwell + " is now " + health.status, engineering, " but ignoring...."))
+    return MayBeFlashed();
   return Outcome(FlashNotAllowed) << (health.device == &device ? "The device status is no longer OK."
                                                                : "The status of " + unwell + " is no longer OK.");
 }
@@ -250,13 +246,8 @@ OutcomeOr<MayBeFlashed> FlashTask::check_serial_number(const FlashDeviceBase& de
 OutcomeOr<MayBeFlashed> FlashTask::check_relatives(const FlashDeviceBase& device) const {
   hal::Health health = device.areAssociatesOk();
   if (health) health = device.areAcquaintancesOk();
-  if (health) return MayBeFlashed();
-  const bool ignored = run_->options.hasOpt("force-ignore-bad-dev-status");
-  logger().printf(
-      engineering,
-      ignored ? "Status of device %s associate is now %s, ignoring...\n" : "Status of device %s associate is now %s\n",
-      device.title().c_str(), health.status.c_str());
-  if (ignored) return MayBeFlashed();
+  if (health || run_->ignores("Status of device " + device.title() + " associate is now " + health.status, engineering))
+    return MayBeFlashed();
   return Outcome(FlashNotAllowed) << "Usually this is because an Array/LUN has become degraded.";
 }
 

@@ -57,6 +57,13 @@ struct RunContext {
   std::string advice = {};                         ///< what a person has to heed after the run
   std::optional<LastWords> last_words;             ///< until the first flash
   std::optional<StopSignals> stop_signals;         ///< from then on to the end of the run
+
+  /// Whether the run is told to ignore what is wrong with a device. The log gets the problem in any case.
+  bool ignores(const std::string& problem, int log, const char* note = ", ignoring...") {
+    const bool ignored = options.hasOpt("force-ignore-bad-dev-status");
+    logger.printf(log, "%s%s\n", problem.c_str(), ignored ? note : "");
+    return ignored;
+  }
 };
 
 }  // namespace KestroComponent

@@ -15,9 +15,7 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
   const std::string why =
       (title == next ? "Another " : "") + title +
       (missing->state == MissingDevices::silent ? " hasn't answered since its flash" : " isn't ready since its flash");
-  const bool ignored = run.options.hasOpt("force-ignore-bad-dev-status");
-  run.logger.printf(logs, "%s: %s%s\n", next.c_str(), why.c_str(), ignored ? ", ignoring..." : "");
-  if (ignored) return MayBeFlashed();
+  if (run.ignores(next + ": " + why, logs)) return MayBeFlashed();
   run.advice.clear();  // nobody is to run the package again now
   return Outcome(outcomes::FlashNotAllowed, why + ". Find out why before you run this package again");
 }
