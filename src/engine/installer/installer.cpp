@@ -313,9 +313,7 @@ void Installer::flash_watched(DirectDrives<Drive>& drives, const std::vector<Dri
 Outcome Installer::flashTargets(const hal::FlashDevices& chosen) {
   Outcome devices = flash_devices(chosen);
   Outcome outcome = outcome_of_run(devices, state_.dunmar.outcome, state_.pellox.outcome);
-  const int status = outcome->exit_status.number;
-  const bool says_all_is_well = status == exit_up_to_date.number || status == exit_not_attempted.number;
-  if (says_all_is_well && !state_.left_behind.empty()) outcome.remark(state_.left_behind);
+  if (outcome.says_nothing_was_needed() && !state_.left_behind.empty()) outcome.remark(state_.left_behind);
   return outcome;
 }
 

@@ -51,11 +51,9 @@ bool is_in_gaps(const InstallerState& state, const Ctrl& controller) {
 
 Outcome outcome_with_gaps(const InstallerState& state, const Outcome& outcome) {
   const RunContext& run = *state.run;
-  const int status = outcome->exit_status.number;
-  const bool found_nothing_to_do =
-      status == outcomes::exit_up_to_date.number || status == outcomes::exit_not_attempted.number;
   const bool took_all = run.options.hasOpt('s') && !run.options.hasOpt('u');
-  if (!found_nothing_to_do || !took_all || run.options.hasOpt("force-ignore-bad-dev-status")) return outcome;
+  if (!outcome.says_nothing_was_needed() || !took_all || run.options.hasOpt("force-ignore-bad-dev-status"))
+    return outcome;
   const unsigned kinds = kinds_in(run.component);
   if (std::ranges::none_of(state.gaps, [&](const SearchGap& gap) { return gap.hides & kinds; })) return outcome;
   Outcome unseen = outcomes::DevicesUnseen;

@@ -57,6 +57,12 @@ class [[nodiscard]] Outcome {
     return std::string_view(text_).substr(details == text_.npos ? 0 : details + before_details.size());
   }
 
+  /// Whether a run that ends so calls all devices up to date, or newer.
+  bool says_nothing_was_needed() const {
+    const int status = kind_.exit_status.number;
+    return status == outcomes::exit_up_to_date.number || status == outcomes::exit_not_attempted.number;
+  }
+
   /// Keeps the worse of both. The first of equals has the word. The worst of several begins as NothingToFlash.
   void add(const Outcome& other) {
     if (other.code() > code()) *this = other;
