@@ -41,7 +41,7 @@ class DirectDevice {
    public:
     Drive(const DirectDrive& drive, Record& record) : Disk(drive.getXmlDeviceID(), &record), drive_(drive) {}
     bool supportFlashType(FlashType type) const override {
-      return type == (drive_.update_type() == std::string_view("deferred") ? FlashType::deferred : FlashType::ndu);
+      return type == (drive_.runs_at_once() ? FlashType::ndu : FlashType::deferred);
     }
 
    private:

@@ -37,8 +37,8 @@ struct DirectDrive {
   virtual std::string controller_key() const { return {}; }
   /// The arrays that may lack it while it restarts.
   virtual std::set<std::string> arrays() const { return {}; }
-  /// When new firmware runs: "immediate" or "deferred".
-  virtual const char* update_type() const = 0;
+  /// Whether new firmware runs at once, and not only after a reboot.
+  virtual bool runs_at_once() const = 0;
   /// The drive for a log, a line for each thing that is known of it.
   virtual std::string getDrivedata() const = 0;
 
@@ -96,7 +96,7 @@ struct DunmarDrive : DirectDrive {
   std::set<std::string> arrays() const override;
   /// Not every controller has a serial number.
   std::string controller_key() const override { return std::string(kind) + std::to_string(controller.id); }
-  const char* update_type() const override { return "immediate"; }
+  bool runs_at_once() const override { return true; }
 };
 
 /// The Marvell boot controller.
@@ -138,5 +138,5 @@ struct PelloxDrive : DirectDrive {
   std::string getXmlCtrlID() const override { return "NVME Adaptor:" + serial_number; }
   std::string address() const override { return id; }
   std::string_view interface() const override { return interface_type; }
-  const char* update_type() const override { return "deferred"; }
+  bool runs_at_once() const override { return false; }
 };

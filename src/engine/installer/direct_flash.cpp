@@ -12,31 +12,14 @@
 namespace KestroComponent {
 
 using namespace outcomes;
+using enum ComponentLogger::Output;
 
 namespace {
 
-constexpr int summary = ComponentLogger::summary;
-constexpr int engineering = ComponentLogger::engineering;
-constexpr int logs = summary | engineering;
-constexpr int terminal = ComponentLogger::terminal;
-
 const std::string rule = Extensions::String::times("=", 85) + "\n";
 
-/// What the two kinds of drives differ in.
-template <class Drive>
-struct Traits;
-
-template <>
-struct Traits<DunmarDrive> {
-  static std::string location(const DunmarDrive& drive) { return drive.title(); }
-  static bool runs_new_firmware(const DunmarDrive& drive) { return drive.firmware == drive.component_firmware; }
-};
-
-template <>
-struct Traits<PelloxDrive> {
-  static std::string location(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
-  static bool runs_new_firmware(const PelloxDrive&) { return false; }
-};
+std::string location_of(const DunmarDrive& drive) { return drive.title(); }
+std::string location_of(const PelloxDrive&) { return std::string(names::ATTR_VALUE_SLOT_UNKNOWN); }
 
 /// Puts the chosen drives that may be flashed into drivesToFlash.
 template <class Drive>
@@ -74,11 +57,10 @@ void report_begin(RunContext& run, const Drive& drive) {
   run.logger.printf(engineering, "\n%s%sFlashing device: %s\n%s", rule.c_str(), rule.c_str(),
                     drive.getDrivedata().c_str(), rule.c_str());
   run.logger.printf(summary, "%s Begin flash\nModel: %s\nLocation: %s\n%s\n", CommonTime().toStr().c_str(),
-                    drive.model.c_str(), Traits<Drive>::location(drive).c_str(), drive.FWto1().c_str());
+                    drive.model.c_str(), location_of(drive).c_str(), drive.FWto1().c_str());
 }
 
-template <class Drive>
-void report_end(RunContext& run, const Drive& drive, const Outcome& outcome) {
+void report_end(RunContext& run, const DirectDrive& drive, const Outcome& outcome) {
   const std::string message = std::string(trimmed(outcome.text())) + "\n";
   run.logger.printf(logs, "%s Complete flash, status %d\n%s\n", CommonTime().toStr().c_str(), outcome->code,
                     message.c_str());
@@ -117,11 +99,12 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   };
   const std::optional<hal::Flashed> flashed = drives.flash(drive, image, may_be_flashed);
   if (!flashed) return cancel(run, drive.title());
-  Outcome outcome = refusal                                   ? *refusal
-                    : !*flashed                               ? failed
-                    : flashed->is_unconfirmed                 ? Outcome(UnconfirmedDriveFlash)
-                    : Traits<Drive>::runs_new_firmware(drive) ? Outcome(ImmediateFlashSuccess)
-                                                              : Outcome(DeferredDriveFlashSuccess);
+  const bool runs_it = drive.runs_at_once() && drive.firmware == drive.component_firmware;
+  Outcome outcome = refusal                   ? *refusal
+                    : !*flashed               ? failed
+                    : flashed->is_unconfirmed ? Outcome(UnconfirmedDriveFlash)
+                    : runs_it                 ? Outcome(ImmediateFlashSuccess)
+                                              : Outcome(DeferredDriveFlashSuccess);
   if (!flashed->remark.empty()) outcome.remark(flashed->remark);
   if (flashed->may_wait) outcome.remark(new_firmware_may_wait);
   return outcome;

@@ -108,7 +108,7 @@ DiscoveryXmlHandler::Entry DiscoveryXmlHandler::describe(const DirectDrive& driv
   return {.id = drive.getXmlDeviceID(),
           .controller_id = drive.getXmlCtrlID(),
           .model = drive.model,
-          .takes_effect = drive.update_type(),
+          .takes_effect = drive.runs_at_once() ? immediate : deferred,
           .version = last_four(drive.component_firmware),
           .active_version = last_four(drive.firmware),
           .action = drive.action};
