@@ -103,92 +103,35 @@ void inventoryPelloxDrives(InstallerState& state) {
   };
 }
 
-/// Everything before a flash that asks the hardware. It may outlast a run that gave it up.
-class DeviceSearch : public SafeTask {
- public:
-  explicit DeviceSearch(std::shared_ptr<InstallerState> state)
-      : SafeTask(std::chrono::seconds(120)), state_(std::move(state)) {}
-
-  void run() override {
-    outcome_ = outcome_of("exception while initializing installer", [&] { return search(); });
+/// Everything before a flash that asks the hardware.
+OutcomeOr<RunGoesOn> search_and_choose(InstallerState& state) {
+  RunContext& run = *state.run;
+  inventorySystemHardware(run);
+  inventoryDunmarDrives(state);
+  inventoryPelloxDrives(state);
+  identifyFlashCandidates(state);
+  for (const char letter : {'d', 'z'}) {
+    if (!run.options.hasOpt(letter)) continue;
+    generateDiscoveryFile(state, run.options.getOptArg(letter));
+    return Outcome(NoFlashAttemptMade) << "Device discovery complete";
   }
+  if (run.options.hasOpt("inventory")) {
+    displayInventoryData(state);
+    return Outcome(NoFlashAttemptMade) << "System inventory complete";
+  }
+  return RunGoesOn();
+}
 
-  /// Not before the task has ended.
-  const OutcomeOr<RunGoesOn>& outcome() const { return outcome_; }
+/// Work that a driver may keep for ever. It may outlast the run that gave it up, so it owns a share of all that it
+/// uses, also of what it finds out. That isn't read before the task has ended.
+class WatchedWork : public SafeTask {
+ public:
+  explicit WatchedWork(std::function<void()> work) : SafeTask(std::chrono::seconds(120)), work_(std::move(work)) {}
+
+  void run() override { work_(); }
 
  private:
-  OutcomeOr<RunGoesOn> search() {
-    RunContext& run = *state_->run;
-    inventorySystemHardware(run);
-    inventoryDunmarDrives(*state_);
-    inventoryPelloxDrives(*state_);
-    identifyFlashCandidates(*state_);
-    for (const char letter : {'d', 'z'}) {
-      if (!run.options.hasOpt(letter)) continue;
-      generateDiscoveryFile(*state_, run.options.getOptArg(letter));
-      return Outcome(NoFlashAttemptMade) << "Device discovery complete";
-    }
-    if (run.options.hasOpt("inventory")) {
-      displayInventoryData(*state_);
-      return Outcome(NoFlashAttemptMade) << "System inventory complete";
-    }
-    return RunGoesOn();
-  }
-
-  const std::shared_ptr<InstallerState> state_;
-  OutcomeOr<RunGoesOn> outcome_ = DependencyOrTool;  ///< nothing is flashed unless the search says so
-};
-
-/// What the filters leave of the choice. They ask the devices, and so this may outlast a run that gave it up.
-class LastChoice : public SafeTask {
- public:
-  LastChoice(std::shared_ptr<RunContext> run, hal::FlashDevices chosen)
-      : SafeTask(std::chrono::seconds(120)), run_(std::move(run)), chosen_(std::move(chosen)) {}
-
-  void run() override {
-    outcome_ = outcome_of("exception while running installer", [&] {
-      const Outcome left_out = filterFlashTargets(*run_, chosen_);
-      targets_ = chosen_;
-      return left_out;
-    });
-  }
-
-  // Not before the task has ended:
-  const hal::FlashDevices& targets() const { return targets_; }
-  const Outcome& outcome() const { return outcome_; }
-
- private:
-  const std::shared_ptr<RunContext> run_;
-  hal::FlashDevices chosen_, targets_;
-  Outcome outcome_ = DependencyOrTool;
-};
-
-/// A driver may keep the flash for ever.
-class DirectFlash : public SafeTask {
- public:
-  explicit DirectFlash(std::function<void()> flash) : SafeTask(std::chrono::seconds(120)), flash_(std::move(flash)) {}
-
-  void run() override { flash_(); }
-
- private:
-  const std::function<void()> flash_;
-};
-
-/// Asks the flashed devices once more: no other one has waited for the last of them.
-class LastLook : public SafeTask {
- public:
-  explicit LastLook(std::shared_ptr<RunContext> run) : SafeTask(std::chrono::seconds(120)), run_(std::move(run)) {}
-
-  void run() override {
-    if (const auto found = run_->missing.find_silent()) silent_ = found->device->title;
-  }
-
-  /// Empty when all have answered. Not before the task has ended.
-  const std::string& silent() const { return silent_; }
-
- private:
-  const std::shared_ptr<RunContext> run_;
-  std::string silent_;
+  const std::function<void()> work_;
 };
 
 /// Whom a task was given up for.
@@ -260,10 +203,14 @@ OutcomeOr<RunGoesOn> Installer::initialize(int count, const char* const* words) 
 }
 
 OutcomeOr<RunGoesOn> Installer::search_devices() {
-  const auto search = std::make_shared<DeviceSearch>(shared_state_);
-  if (run_watched({search})) return search->outcome();
+  // Nothing is flashed unless the search says so.
+  const auto outcome = std::make_shared<OutcomeOr<RunGoesOn>>(DependencyOrTool);
+  const auto search = std::make_shared<WatchedWork>([outcome, state = shared_state_] {
+    *outcome = outcome_of("exception while initializing installer", [&] { return search_and_choose(*state); });
+  });
+  if (run_watched({search})) return *outcome;
   state_.run->logger.printf(
-      ComponentLogger::summary | ComponentLogger::engineering | ComponentLogger::terminal,
+      everywhere,
       "Nothing was flashed: %s doesn't answer.\nLook for its errors in the host's log (vmkernel.log), reboot the host, "
       "and run this package again.\n",
       silent_in(*search).c_str());
@@ -289,8 +236,12 @@ void Installer::warn_of_reboot() {
   RunContext& run = *state_.run;
   const unsigned waiting = run.logger.eventCount(ComponentLogger::reboot_needed);
   if (waiting == 0 || run.missing.were_all_back()) return;
-  const auto look = std::make_shared<LastLook>(state_.run);
-  const std::string silent = run_watched({look}) ? look->silent() : silent_in(*look);
+  const auto found = std::make_shared<std::string>();
+  const auto look = std::make_shared<WatchedWork>([found, state = shared_state_] {
+    // No other device has waited for the last of them.
+    if (const auto missing = state->run->missing.find_silent()) *found = missing->device->title;
+  });
+  const std::string silent = run_watched({look}) ? *found : silent_in(*look);
   if (!silent.empty())
     run.advice = "Don't reboot the host before you know why " + silent +
                  " hasn't answered since its flash: the reboot activates the new firmware of " +
@@ -301,7 +252,7 @@ template <class Drive>
 void Installer::flash_watched(DirectDrives<Drive>& drives, const std::vector<Drive>& chosen,
                               void (*flash)(InstallerState& state, const std::vector<Drive>& chosen)) {
   if (chosen.empty()) return;
-  const auto task = std::make_shared<DirectFlash>([=, state = shared_state_] { flash(*state, chosen); });
+  const auto task = std::make_shared<WatchedWork>([=, state = shared_state_] { flash(*state, chosen); });
   if (run_watched({task}) && drives.finished == drives.drivesToFlash.size()) return;
   std::vector<std::string> unfinished;
   for (const Drive& drive : std::span(drives.drivesToFlash).subspan(drives.finished))
@@ -318,14 +269,25 @@ Outcome Installer::flashTargets(const hal::FlashDevices& chosen) {
 }
 
 Outcome Installer::flash_devices(const hal::FlashDevices& chosen) {
-  const auto choice = std::make_shared<LastChoice>(state_.run, chosen);
-  if (!run_watched({choice})) {
-    report_unfinished(state_.run->logger, ids_of(chosen), *choice, "was not started");
-    return Outcome(DependencyOrTool) << "The chosen devices weren't flashed: " << silent_in(*choice)
-                                     << " doesn't answer";
+  struct Choice {
+    hal::FlashDevices targets = {};  ///< what the filters leave
+    Outcome outcome = DependencyOrTool;
+  };
+  const auto choice = std::make_shared<Choice>();
+  const auto task = std::make_shared<WatchedWork>([choice, chosen, run = state_.run] {
+    choice->outcome = outcome_of("exception while running installer", [&] {
+      hal::FlashDevices targets = chosen;
+      const Outcome left_out = filterFlashTargets(*run, targets);
+      choice->targets = std::move(targets);
+      return left_out;
+    });
+  });
+  if (!run_watched({task})) {
+    report_unfinished(state_.run->logger, ids_of(chosen), *task, "was not started");
+    return Outcome(DependencyOrTool) << "The chosen devices weren't flashed: " << silent_in(*task) << " doesn't answer";
   }
-  Outcome outcome = choice->outcome();
-  if (!choice->targets().empty()) outcome.add(run_flashes(make_tasks(state_.run, choice->targets())));
+  Outcome outcome = choice->outcome;
+  if (!choice->targets.empty()) outcome.add(run_flashes(make_tasks(state_.run, choice->targets)));
   return outcome;
 }
 
