@@ -54,9 +54,13 @@ struct LeftOut {
   }
 };
 
-/// For the end of a run that calls all others up to date.
 std::string left_out_line(std::size_t count, const std::string& rule) {
   return std::to_string(count) + " device(s) left out: " + rule;
+}
+
+/// For the end of a run that calls all others up to date.
+void leave_behind(InstallerState& state, std::size_t outdated, const std::string& rule) {
+  if (outdated != 0) state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(outdated, rule);
 }
 
 FlashDevices both(const FlashDevices& some, const FlashDevices& others) {
@@ -231,8 +235,7 @@ void filterFlashCandidates(InstallerState& state) {
     run.logger.printf(logs, "%s\n", why.c_str());
   for (const auto& [rule, devices] : refusals) {
     devices.report(run);
-    if (devices.outdated != 0)
-      state.left_behind += (state.left_behind.empty() ? "" : "\n") + left_out_line(devices.outdated, devices.rule);
+    leave_behind(state, devices.outdated, devices.rule);
   }
   report_unwell_drives(run, state.dunmar.candidateDrives);
   for (const DunmarDrive& drive : state.dunmar.candidateDrives)
@@ -278,6 +281,7 @@ bool was_waited_for(const FlashDeviceBase& device) {
 void imposeFlashMethodOnCandidates(InstallerState& state) {
   const bool online = SystemInterface::isOnline();
   const auto end = host::machine().steady_now() + to_be_back;  // of all waiting here
+  std::size_t outdated = 0;
   std::erase_if(state.flashCandidates, [&](FlashDeviceBase* device) {
     const bool forced = device->getFlashType() != FlashDeviceBase::FlashType::unknown;
     if (impose_flash_method(*device)) return false;
@@ -288,6 +292,7 @@ void imposeFlashMethodOnCandidates(InstallerState& state) {
       return state.silentDevices.insert(device).second;
     }
     state.refused[device->getID()] = device->title() + " isn't updated. It can't be flashed now";
+    outdated += is_outdated(*state.run, *device);
     if (online && !forced)
       state.run->logger.printf(
           logs, "Device %s will not be updated because it does not support deferred or immediate flashing online\n",
@@ -298,6 +303,8 @@ void imposeFlashMethodOnCandidates(InstallerState& state) {
           device->getID().c_str());
     return true;
   });
+  leave_behind(state, outdated,
+               online ? "They can't be flashed while the host is at work" : "They can't be flashed now");
 }
 
 bool is_makers_drive(const FlashDeviceBase& device) {

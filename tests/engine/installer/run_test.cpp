@@ -175,6 +175,7 @@ TEST_P(ChoosingRuns, FlashWhatMayAndShouldBeFlashed) {
 constexpr char up_to_date[] = "Reason:\nDevice(s) are up-to-date and can only be updated with --force or --rewrite";
 constexpr char has_newer[] =
     "Reason:\nDevice(s) have newer firmware versions and can only be updated with --force or --downgrade";
+constexpr char only_at_rest[] = "1 device(s) left out: They can't be flashed while the host is at work\n";
 
 INSTANTIATE_TEST_SUITE_P(
     All, ChoosingRuns,
@@ -193,6 +194,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{{"silent"}, {"--force"}, {}, 7, " doesn't answer"},
                     Choice{{"other model"}, {"--force"}, {}, 3, "Requires ANY of Model/Type: XY100/SAS"},
                     Choice{{"frozen"}, {"--force"}, {}, 3, "does not support deferred or immediate flashing online"},
+                    Choice{{"current", "frozen"}, {}, {}, 2, only_at_rest},
                     Choice{{"current", "newer", "old", "sick"}, {}, {"old"}, 0, has_newer},
                     Choice{{"current", "failing", "old"}, {}, {"failing", "old"}, 7, up_to_date},
                     Choice{{"old", "vanishing"}, {}, {"old"}, 7, "is no longer detected on system"}));
