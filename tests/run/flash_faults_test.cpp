@@ -154,6 +154,8 @@ TEST_P(FlashCutOff, IsGivenUpAndClaimsNothing) {
     SCOPED_TRACE(testing::Message() << i << ": " << log.back() << "\n" << output);
     EXPECT_EQ(status, 6);
     EXPECT_EQ(log.size(), i + 1) << "something was sent though a call holds the way";
+    const auto says = [&](const char* text) { return output.find(text) != output.npos; };
+    EXPECT_FALSE(says("new FW image") && says("flash attempt failed")) << "it counts twice";
     const bool is_named =
         output.find("Kestro Array ZANTRO 0800 in Slot 1 may do no work of its own") != std::string::npos;
     EXPECT_LE(is_named, std::ranges::any_of(log, simulator::bmic(0x98)));

@@ -77,7 +77,9 @@ void FlashTask::run() {
   const BackgroundActivityControl pause(idle ? nullptr : devices_.front()->getCtrl(), run_->paused_controllers);
   for (FlashDeviceBase* device : devices_) {
     try {
-      report_end(*device, outcome_of([&] { return flash(*device); }));
+      const Outcome outcome = outcome_of([&] { return flash(*device); });
+      report_end(*device, outcome);
+      logger().logEvent(outcome->counts_as);  // if a driver hangs before, it counts as failed
     } catch (const std::exception& error) {
       logger().printf(terminal_errors, "Unexpected exception in FlashTask::run(): %s\n", error.what());
       worst_.add(UnexpectedError);
@@ -262,7 +264,6 @@ std::string FlashTask::look_afterwards(FlashDeviceBase& device, bool has_failed)
 }
 
 void FlashTask::report_end(FlashDeviceBase& device, const Outcome& outcome) {
-  logger().logEvent(outcome->counts_as);
   if (outcome->code == FlashingInterrupt.code) return keep(device, outcome);
   try {
     require_node(device);
