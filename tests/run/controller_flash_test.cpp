@@ -7,9 +7,11 @@
 #include "engine/hal/attribute_cache.hpp"
 #include "engine/hal/open_storage.hpp"
 #include "engine/installer/run_files.hpp"
+#include "engine/runtime/extensions.hpp"
+#include "simulator/firmware.hpp"
 #include "simulator/kestro_array.hpp"
+#include "tests/run/drive_package.hpp"
 #include "tests/support/impatient.hpp"
-#include "tests/support/machine.hpp"
 
 using namespace KestroComponent;
 
@@ -75,6 +77,39 @@ TEST(ControllerFlash, WarnsOfARebootWhileTheFirmwareMayStillBeWritten) {
   task.run();
   EXPECT_EQ(task.outcome().code(), 107);
   EXPECT_NE(task.outcome().text().find("Don't reboot the host yet"), std::string::npos) << task.outcome().text();
+}
+
+/// A package for controllers and the drives behind them.
+class ControllerAndDrives : public DrivePackage {
+ protected:
+  ControllerAndDrives() : DrivePackage("controller") {
+    std::ostringstream text;
+    text << std::ifstream(folder / "CP000001.xml").rdbuf();
+    std::ofstream(folder / "CP000001.xml") << Extensions::String::replaceAll(
+        text.str(), "</sw_keys>",
+        "<sw_keys_and><sw_key name='SAS900'><sw_key_expectedpath>firmware:sd:SAS</sw_key_expectedpath></sw_key>"
+        "</sw_keys_and></sw_keys>");
+    const simulator::Bytes image = simulator::firmware_image("sas-drive", "5.20", 4096);
+    std::ofstream(folder / "746469736b0069534153393030.bin", std::ios::binary)
+        .write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+  }
+};
+
+/// A second after it got its image. It is waited for once, and not again for each drive.
+TEST_F(ControllerAndDrives, DoNotHoldUpTheRunWhenTheControllerDies) {
+  const std::string drive = "sas-drive firmware=5.10\n";
+  const Machine machine{"controller firmware=5.00 command-time=0.1", drive + drive + drive};
+  simulator::Clock::Time death{};
+  machine->traffic.disturb(
+      simulator::Fault::timed_out,
+      [&, clock = machine->traffic.clock()](const simulator::Passage& passage) {
+        if (simulator::bmic(0xF7)(passage)) death = clock->now() + std::chrono::seconds(1);
+        return death.count() != 0 && clock->now() > death;
+      },
+      1'000'000);
+  const auto start = machine->steady_now();
+  EXPECT_EQ(run({"--silent"}), 7) << output;
+  EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(10));
 }
 
 }  // namespace

@@ -124,7 +124,10 @@ Outcome FlashTask::flash(FlashDeviceBase& device) {
 OutcomeOr<MayBeFlashed> FlashTask::prepare(FlashDeviceBase& device, MissingDevices::Device& known) {
   const auto start = host::machine().steady_now();
   const MissingDevices::Arrays arrays = arrays_of(device);
-  if (const auto refusal = wait_for_others(*run_, known.title, arrays)) return refusal;
+  if (const auto refusal = wait_for_others(*run_, known.title, arrays)) {
+    run_->lost_controllers.set(device.getCtrl()->getID(), !finds_controller(device));  // it may be why they are silent
+    return refusal;
+  }
   if (const auto refusal = wait_for_controller(device)) return refusal;
   if (leaves_array(device)) known.arrays = arrays;
   known.ask = how_to_ask(device);
