@@ -22,6 +22,8 @@ decltype(auto) asToolError(const char* detail, Step&& step) {
     return std::forward<Step>(step)();
   } catch (const DependencyOrToolException&) {
     throw;
+  } catch (const RuntimeExceptionBase& error) {
+    throw DependencyOrToolException(error.getMessage()) << detail;  // what() may begin with a place in the sources
   } catch (const std::exception& error) {
     throw DependencyOrToolException(error.what()) << detail;
   }

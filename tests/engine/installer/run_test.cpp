@@ -105,6 +105,24 @@ TEST_F(Runs, SaysWhatIsMissing) {
   EXPECT_NE(output.find("--no-such-option"), std::string::npos) << output;
 }
 
+/// To whoever wrote the file. A place in the engine's sources would only puzzle them.
+TEST_F(Runs, TellsOfAMistakeInAFileWithoutAPlaceInTheSources) {
+  add_sas_drive("old");
+  const std::string chosen = folder / "chosen.xml";
+  const std::pair<const char*, const char*> files[] = {
+      {"chosen.xml", "<devices><device"},
+      {"TASK.xml", "<task><dependencies><restrictions><expr operator='none'/></restrictions></dependencies></task>"},
+      {"TASK.xml", "<task"},
+      {"CP000001.xml", "<component><sw_keys>"},
+  };
+  for (const auto& [name, text] : files) {
+    write_file(name, text);
+    EXPECT_EQ(run({"--usexml", chosen}), 6) << name << output;
+    EXPECT_EQ(output.find(".cpp:"), output.npos) << output;
+    std::filesystem::remove(folder / "TASK.xml");
+  }
+}
+
 TEST_F(Runs, FlashesWhatNeedsItAndNothingElse) {
   add_sas_drive("old");
   add_sas_drive("current", {{names::ATTR_NAME_FIRMWARE_REVISION, "0002"}});
