@@ -77,7 +77,7 @@ TEST_F(DrivePackage, OffersNoDriveThatItsArrayCannotSpare) {
       {array + "HAS_FAILED_PHYSICAL_DRIVE", "ok", "state=failed"},
       {array + "HAS_ERASING_DRIVE", "ok", "state=erasing"},
       {array + "SPARE_DRIVE_SIZE_TOO_SMALL", "ok", "", "size=800"},
-      {array + "UNKNOWN (its spare, drive 3 in bay 4, is missing or doesn't tell its size)", "ok", "", "size=0"},
+      {array + "UNKNOWN (its spare 1I:1:4 is missing or doesn't tell its size)", "ok", "", "size=0"},
       {first + "Drive 1I:1:4" + controller + ": FAILED", "ok", "", "state=failed"},
       {array + "LOGICAL_DRIVES_NOT_CONTIGUOUS", "ok", "", "", "logical-drive drives=1-3 gap=24"},
       {first + "LUN 1 ()" + controller + ": EXPANDING", "ok", "", "", "logical-drive drives=1-3 state=expanding"},

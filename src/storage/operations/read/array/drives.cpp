@@ -26,6 +26,14 @@ std::vector<Member> members(Schema::Array& array, const Schema::DriveMap& drives
   return found;
 }
 
+/// By its place: its controller counts from 0, so the number of a drive would make people look at another one.
+std::string name_of(const Member& spare) {
+  const std::string& bay = spare.drive->getValueFor(names::ATTR_NAME_BAY);
+  if (bay.empty() || bay == "0") return "a spare";
+  return "its spare " + spare.drive->getValueFor(names::ATTR_NAME_PORT) + ":" +
+         spare.drive->getValueFor(names::ATTR_NAME_BOX) + ":" + bay;
+}
+
 std::uint64_t blocks_of(const Member& member) {
   return DriveReply{*member.drive, *Core::findUp<Schema::ArrayController>(*member.drive), *member.status}.totalBlocks();
 }
@@ -98,21 +106,20 @@ std::optional<CommonSize> publishCommonDriveSize(Schema::Array& array, ArrayTrou
 /// A spare whose size nobody knows may be too small. People learn which one it is.
 std::string_view checkSpareDriveSize(Schema::Array& array, const CommonSize& needed) {
   array.Clear(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT);
-  const auto unknown = [&](std::uint16_t drive, const std::string& place) {
-    array.Publish(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT,
-                  "its spare, drive " + std::to_string(drive) + place + ", is missing or doesn't tell its size");
+  const auto unknown = [&](const std::string& which) {
+    array.Publish(names::ATTR_NAME_UNAVAILABLE_REASON_COMMENT, which + " is missing or doesn't tell its size");
     return names::ATTR_VALUE_STATUS_UNKNOWN;
   };
   Schema::DriveMap missing = array.drives().spare, found;
   for (const Member& spare : members(array, missing)) {
     const std::uint16_t number = spare.drive->physicalDriveNumber();
     const std::uint64_t blocks = blocks_of(spare);
-    if (blocks == 0) return unknown(number, " in bay " + std::to_string(spare.status->bPhysicalBay));
+    if (blocks == 0) return unknown(name_of(spare));
     if (blocks < needed.blocks) return names::ATTR_VALUE_STATUS_SPARE_DRIVE_SIZE_TOO_SMALL;
     found.insert(number);
   }
   missing -= found;
-  return missing.empty() ? std::string_view() : unknown(missing.numbers().front(), "");
+  return missing.empty() ? std::string_view() : unknown("a spare");
 }
 
 bool checkForPredictiveFailedDataDrive(Schema::Array& array) {
