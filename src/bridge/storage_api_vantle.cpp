@@ -243,8 +243,12 @@ Flashed StorageApiVantle::flashed(Core::Device& owner, std::string_view operatio
       {ATTR_NAME_OPERATION_FAILURE_REASON, ATTR_VALUE_OPERATION_FAILURE_REASON_OFA_RUNNING, activating},
       {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_OFA_ACTIVE, activating},
       {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_FW_LOCKED, "Its firmware is locked"},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_ENCRYPTION_CONTROLLER_LOCKED,
+       "Its controller is locked: it needs its boot password"},
+      {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_MANAGED_SED_WAITING_ON_CONTROLLER_PASSWORD,
+       "Its controller is locked: it needs its password"},
       {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_CONTROLLER_STATUS_NOT_OK,
-       "Its controller isn't well, or is locked"},
+       "Its controller isn't well"},
       {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_REQUIRE_CONTROLLER_FIRMWARE_UPGRADE,
        "Its controller has to be updated first"},
       {ATTR_NAME_UNAVAILABLE_REASON, ATTR_VALUE_UNAVAILABLE_REASON_SEP_FIRMWARE_BELOW_MINIMUM_REVISION,
@@ -371,7 +375,13 @@ bool StorageApiVantle::switch_hotplug_events(const std::string& id, bool on) {
       "Sending" + label + " request", label);
 }
 
-bool StorageApiVantle::BMIC_PauseHotplugEvents(const std::string& id) { return switch_hotplug_events(id, false); }
+Flashed StorageApiVantle::BMIC_PauseHotplugEvents(const std::string& id) {
+  const Lock lock(*this);
+  if (switch_hotplug_events(id, false)) return true;
+  const Device controller = findDevice(id);
+  if (!controller) return false;
+  return flashed(*controller, names::OPERATION_WRITE_SET_BACKGROUND_ACTIVITY_STATE, {});
+}
 
 bool StorageApiVantle::BMIC_ResumeHotplugEvents(const std::string& id) { return switch_hotplug_events(id, true); }
 

@@ -64,7 +64,7 @@ class StorageApiVantle : public StorageApiInterface, public DeviceCommands {
   std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) override;
   bool BMIC_PauseBackgroundActivity(const std::string& id) override;
   bool BMIC_ResumeBackgroundActivity(const std::string& id) override;
-  bool BMIC_PauseHotplugEvents(const std::string& id) override;
+  Flashed BMIC_PauseHotplugEvents(const std::string& id) override;
   bool BMIC_ResumeHotplugEvents(const std::string& id) override;
   bool PerformRequeryOperation(const std::string& id) override;
 

@@ -28,6 +28,12 @@ void lock_firmware(const Machine& machine, const std::string&) {
   identity.dwEncryptionStatus = 1u << 14;
 }
 
+void lock_controller(const Machine& machine, const std::string&) {
+  auto& controller = machine->device<told::KestroArray>("controller");
+  told::identity(controller).pbFeaturesSupported[8] = 1;
+  controller.tells<payload::ENCRYPTION_BOOT_PASSWORD_STATUS>(told::encryption, 6).wStatus = 2;
+}
+
 const Case cases[] = {
     {"controller", "controller firmware=5.00", "Invalid ROM image", true, damage_image},
     {"controller", "controller firmware=5.00", "Its firmware is locked", true, lock_firmware},
@@ -35,6 +41,8 @@ const Case cases[] = {
      remove_image},
     {"enclosure-processor", "controller pci=103C:3230:103C:3223 firmware=1.50\nenclosure\nenclosure-processor",
      "Its controller has to be updated first"},
+    {"enclosure-processor", "controller\nenclosure\nenclosure-processor",
+     "Its controller is locked: it needs its boot password", true, lock_controller},
     {"enclosure-processor", "controller pci=103C:3230:1000:0072\nenclosure\nenclosure-processor",
      "There is no way to update it behind this controller", false},
 };

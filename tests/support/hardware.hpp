@@ -129,7 +129,7 @@ class Hardware : public hal::StorageApiInterface, public hal::DeviceCommands {
   bool BMIC_ResumeBackgroundActivity(const std::string& id) override {
     return send("BMIC_ResumeBackgroundActivity", id);
   }
-  bool BMIC_PauseHotplugEvents(const std::string& id) override { return send("BMIC_PauseHotplugEvents", id); }
+  hal::Flashed BMIC_PauseHotplugEvents(const std::string& id) override { return send("BMIC_PauseHotplugEvents", id); }
   bool BMIC_ResumeHotplugEvents(const std::string& id) override { return send("BMIC_ResumeHotplugEvents", id); }
   bool PerformRequeryOperation(const std::string& id) override { return send("PerformRequeryOperation", id); }
   hal::Flashed KA_Flash(const std::string& id, ConstBytes image) override { return send("KA_Flash", id, image); }

@@ -25,16 +25,20 @@ Outcome HostFlashTask::tryFlash(SEP& processor) {
   const DeviceBase& controller = *processor.getCtrl();
   const std::string id = controller.getID(), name = name_of(processor);
   hal::DeviceCommands& hardware = controller.commands();
-  const bool paused = controller.isType(hal::TypeKestroArray);
-  const auto pause = [&] {
+  const bool tells_events = controller.isType(hal::TypeKestroArray);
+  const auto pause = [&]() -> hal::Flashed {
     const host::MustFinish pausing;
-    return !paused || hardware.BMIC_PauseHotplugEvents(id);
+    return tells_events ? hardware.BMIC_PauseHotplugEvents(id) : hal::Flashed(true);
   };
   const auto resume = [&] {
     const host::MustFinish resuming;
-    return !paused || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
+    return !tells_events || hal::succeeds([&] { return hardware.BMIC_ResumeHotplugEvents(id); });
   };
-  if (!pause()) return FailedPauseHotplugEvents;
+  if (const hal::Flashed paused = pause(); !paused) {
+    Outcome outcome = FailedPauseHotplugEvents;
+    if (!paused.remark.empty()) outcome.remark(paused.remark);
+    return outcome;
+  }
 
   hal::Flashed flashed = false;
   try {

@@ -130,7 +130,7 @@ class DeviceCommands {
   virtual std::optional<Bytes> BMIC_SenseDeferredUpdateStatus(const std::string& id) = 0;
   virtual bool BMIC_PauseBackgroundActivity(const std::string& id) = 0;
   virtual bool BMIC_ResumeBackgroundActivity(const std::string& id) = 0;
-  virtual bool BMIC_PauseHotplugEvents(const std::string& id) = 0;
+  virtual Flashed BMIC_PauseHotplugEvents(const std::string& id) = 0;
   virtual bool BMIC_ResumeHotplugEvents(const std::string& id) = 0;
   /// Makes a controller look at a device again.
   virtual bool PerformRequeryOperation(const std::string& id) = 0;
