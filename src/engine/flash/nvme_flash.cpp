@@ -27,11 +27,10 @@ DiskFlashTask::Sending DiskFlashTask::send_to_nvme(const Disk& disk, ConstBytes 
   took_firmware_ = first->any;
   // One that doesn't answer then is changing over.
   if (first->succeeded && hardware.NVME_ActivateWithoutReset(id).value_or(true)) {
-    logger().printf(engineering,
-                    "Deffered update is successful\nReboot the machine to activate the firmware\n"
-                    "Immediate update is successful\n");
     const bool is_active = disk.getAttr(names::ATTR_NAME_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT) ==
                            names::ATTR_VALUE_NVME_FW_ACTIVATION_WITHOUT_RESET_SUPPORT_TRUE;
+    logger().printf(engineering, "Deffered update is successful\nReboot the machine to activate the firmware\n%s",
+                    is_active ? "Immediate update is successful\n" : "");
     return {.sent = {.all = true}, .is_active = is_active};
   }
   if (falls_silent(*first)) return {};
