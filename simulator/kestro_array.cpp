@@ -105,7 +105,9 @@ KestroArray::KestroArray(Declaration& declaration, std::uint8_t slot)
   identity.bPCISlot = slot;
   identity.wExtendedPCISlot = slot;
 
-  tells<payload::SUBSYSTEM_PARAMETERS>(0x66).dwTotalStructureLength = sizeof(payload::SUBSYSTEM_PARAMETERS);
+  auto& subsystem = tells<payload::SUBSYSTEM_PARAMETERS>(0x66);
+  subsystem.dwTotalStructureLength = sizeof subsystem;
+  if (!serial_.empty()) put(subsystem.sControllerSerialNumber, serial_);
   set_up_ways_to_drives();
   std::istringstream connectors(declaration.get("connectors", "1I 2I"));
   for (std::string connector; connectors >> connector;) add_connector(connector);

@@ -50,8 +50,7 @@ SATA400 | SATA | non-SSD | ------------ | Deferred DDFF | SB01 | | 1I:4:5 | ERAS
 * SAS900 | SAS | non-SSD | ------------ | Deferred DDFF | SA01 | | 1I:4:9 | OK |
 )";
   const auto controller = [&](const char* slot, const char* bus) {
-    return headings + "Kestro Array | Kestro Array ZANTRO | " + slot + " | -------------------- | 5.00 | " + bus +
-           " | 0 | 0 | 0 | OK |\n";
+    return headings + "Kestro Array | Kestro Array ZANTRO | " + slot + " | | 5.00 | " + bus + " | 0 | 0 | 0 | OK |\n";
   };
   EXPECT_EQ(inventory(), controller("1", "11") + attached + controller("2", "2") + attached);
   EXPECT_EQ(discovery(),
