@@ -31,6 +31,9 @@ std::string with_hex(std::string_view text, int number) {
 
 constexpr std::uint8_t ata_error = 0x01, ata_aborted = 0x04, ata_data_request = 0x08;
 
+/// A sense key. An ATA drive aborts what it doesn't know, and also what it can't do at the moment: it is asked twice.
+constexpr std::uint8_t aborted_command = 0x0B;
+
 /// Whether sense data in descriptor format has the registers of an ATA drive: its error at 11 and its status at 21.
 bool has_registers(std::span<const std::uint8_t> sense) {
   constexpr std::uint8_t ata_return = 0x09;
@@ -62,20 +65,28 @@ class EngineCommand : public ScsiCommand {
  public:
   EngineCommand(const CDB& block, std::span<std::uint8_t> data) : block_(block), data_(data) {}
 
+  bool is_answered() const { return is_unknown_ || isAnswered(); }
+
  protected:
   bool sendCommand(SCSIDevice& device) override {
-    return send_once(device) || (!brings_firmware(block_) && !tells_unknown(Request().sense) && send_once(device));
+    if (send_once(device)) return true;
+    const bool is_final = is_unknown_ && SenseData::parse(Request().sense).key != aborted_command;
+    return !is_final && !brings_firmware(block_) && send_once(device);
   }
 
  private:
   bool send_once(SCSIDevice& device) {
     const std::span<std::uint8_t> sense = Request().sense;
+    std::ranges::fill(sense, 0);  // not every driver fills it again
     Request() = SCSIRequestSupport::build(block_, data_, sense);
-    return device.sendSCSICommand(*this) && Request().good();
+    const bool is_done = device.sendSCSICommand(*this) && Request().good();
+    is_unknown_ = !is_done && tells_unknown(Request().sense);
+    return is_done;
   }
 
   const CDB& block_;
   const std::span<std::uint8_t> data_;
+  bool is_unknown_ = false;  ///< to the device: an ATA drive says so only by its registers
 };
 
 bool is_whole(const SCSIRequest& request) {
@@ -144,7 +155,7 @@ StorageApiVantle::Road StorageApiVantle::road_to(const Device& device, Road othe
 bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, std::span<std::uint8_t> data,
                             const std::string& description, bool* asksForData) const {
   told_ = {};
-  is_answered_ = true;  // as far as one can tell
+  is_answered_ = is_whole_ = true;  // as far as one can tell
   if (road == Road::ata) return send_ata(device, block, data, description, asksForData);
   const unsigned thread = CommonThread::getCurrentThreadID();
   log("\n%u: Sending %s %s to device %s\n", thread, description.c_str(), road == Road::request ? "request" : "command",
@@ -156,7 +167,7 @@ bool StorageApiVantle::send(Core::Device& device, Road road, const CDB& block, s
     const auto result = perform(
         device, device, road == Road::read ? names::OPERATION_READ_SCSI_COMMAND : names::OPERATION_WRITE_SCSI_COMMAND,
         {{names::ATTR_NAME_SCSI_COMMAND, static_cast<ScsiCommand*>(&command)}});
-    is_answered_ = command.isAnswered();
+    is_answered_ = command.is_answered();
     told_ = answer_of(command.bScsiStatus(), {command.bSenseKey(), command.bASC(), command.bASCQ(), {}});
     is_whole_ = is_whole(command.Request());
     return result && judge(*result, command, description);
@@ -194,7 +205,7 @@ bool StorageApiVantle::send_ata(Core::Device& drive, const CDB& block, std::span
   const bool performed = static_cast<bool>(*result);
   const auto [good, asks_for_data] = verdict_of(sense, performed);
   const bool has_registers_only = sense[0] == 0;
-  constexpr SenseData aborted{0x0B, 0, 0, {}};
+  constexpr SenseData aborted{aborted_command, 0, 0, {}};
   told_ = answer_of(request.scsiStatus, has_registers_only && sense[6] & ata_error ? aborted : SenseData::parse(sense));
   const bool succeeded = good && request.lowLevelStatus == 0 && request.commandStatus == 0;
   if (asksForData) *asksForData = asks_for_data;
@@ -215,17 +226,20 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
   if (!device) return std::nullopt;
   const Road road = road_to(device, Road::read);
   int attempts = road == Road::request ? 2 : 1;  // on the other roads a command repeats itself
+  bool was_cut = false;
   for (int news = 0; attempts > 0;) {
     Bytes data(size);
     if (send(*device, road, block, data, description)) {
+      const bool is_cut = !is_whole_ && block.opCode() == ata_pass_through_16;  // which brings whole blocks
+      if (is_cut && !std::exchange(was_cut, true)) continue;
       log_table(data);
       return data;
     }
     if (told_.has_news() && news++ < most_news) continue;
-    if (is_answered_) return std::nullopt;
-    --attempts;
+    const bool is_final = is_answered_ && told_.sense.key != aborted_command;
+    attempts = is_final ? 0 : attempts - 1;
   }
-  left_open_.insert(id);
+  if (!is_answered_) left_open_.insert(id);
   return std::nullopt;
 }
 

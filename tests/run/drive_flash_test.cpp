@@ -103,6 +103,34 @@ class SataPackage : public DrivePackage {
   SataPackage() : DrivePackage("sata-drive") {}
 };
 
+/// What it can do while the host is at work stands in a log that not every drive keeps.
+TEST_F(SataPackage, IsNotAlarmedByADriveThatAbortsAQuestion) {
+  for (const char* controller : {"controller mode=hba", "host-bus-adapter"}) {
+    const Machine machine{controller, "sata-drive"};
+    machine->device<simulator::ScsiDevice>("sata-drive").logs.erase(0xD000);
+    EXPECT_EQ(run({"--silent"}), SystemInterface::isOnline() ? 3 : 0) << output;
+    EXPECT_EQ(output.find("doesn't answer"), std::string::npos) << output;
+  }
+}
+
+TEST_F(SataPackage, FlashesADriveWhoseAnswerIsDoubtfulOnce) {
+  using simulator::Passage;
+  const auto reads_log = [](int log) {
+    return [=](const Passage& passage) { return simulator::ata(0x2F)(passage) && passage.block.at(8) == log; };
+  };
+  const auto abort = simulator::Answer::refusal({0x0B, 0x00, 0x00, {}});
+  for (const char* controller : {"controller mode=hba", "host-bus-adapter"})
+    for (const int log : {0x00, 0xD0}) {
+      const Machine cut{controller, "sata-drive"};
+      cut->traffic.disturb(Fault::cut_short, reads_log(log));
+      EXPECT_EQ(run({"--silent"}), 0) << output;
+      const Machine aborted{controller, "sata-drive"};
+      aborted->traffic.answer(
+          [=, asked = 0](const Passage& passage) mutable { return reads_log(log)(passage) && asked++ == 0; }, abort);
+      EXPECT_EQ(run({"--silent"}), 0) << output;
+    }
+}
+
 /// An adapter gives its SATA drives their addresses, so that another drive in the same place has the same one.
 TEST_F(SataPackage, SendsNothingWhenTheChosenDriveIsGone) {
   using simulator::Answer;
