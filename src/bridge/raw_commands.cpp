@@ -359,6 +359,7 @@ ImageSent StorageApiVantle::ATA_DownloadMicrocode(const std::string& id, ConstBy
   const Lock lock(*this);
   const Device drive = findDevice(id);
   if (!drive || !are_whole_blocks(image.size())) return {};
+  if (mode == 0x0D) return {.refused = true};  // only WRITE BUFFER has that mode: there may be another one
   bool asks_for_data = false;
   const auto download = [&](std::size_t segment) {
     std::vector<CDB> blocks = ATADownloadMicrocode(mode, image.size() / ata_block, segment);

@@ -131,6 +131,19 @@ TEST_F(SataPackage, FlashesADriveWhoseAnswerIsDoubtfulOnce) {
     }
 }
 
+/// DOWNLOAD MICROCODE doesn't have all modes of WRITE BUFFER.
+TEST_F(SataPackage, TriesEachWayThatTheDriveKnows) {
+  const Machine machine{"host-bus-adapter", "sata-drive"};
+  auto& drive = machine->device<simulator::ScsiDevice>("sata-drive");
+  drive.logs[0xD000][41] = 0x40;  // it knows them all
+  const auto comes_in_pieces = [](const simulator::Passage& passage) {
+    return simulator::ata(0x92)(passage) && passage.block.at(4) != 0x07;
+  };
+  machine->traffic.disturb(Fault::failed, comes_in_pieces, 1000);
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(drive.firmware().running(), "SB02");
+}
+
 /// An adapter gives its SATA drives their addresses, so that another drive in the same place has the same one.
 TEST_F(SataPackage, SendsNothingWhenTheChosenDriveIsGone) {
   using simulator::Answer;
