@@ -98,6 +98,20 @@ TEST_F(DrivePackage, FlashesWhatWasJudgedFit) {
     }
 }
 
+/// The search has seen that. Right before the flash and after it, the controller refuses to say so again.
+TEST_F(DrivePackage, FlashesADriveThatNoArrayUsesThoughItsControllerIsSilentForAMoment) {
+  for (const int look : {2, 3}) {
+    const Machine machine{"controller", "sas-drive"};
+    const auto follows_look = [=, looks = 0](const simulator::Passage& passage) mutable {
+      looks += simulator::bmic(0x15)(passage);
+      return looks == look && simulator::bmic(0x11)(passage);
+    };
+    machine->traffic.disturb(Fault::refused, follows_look, 2);
+    EXPECT_EQ(run({"--silent"}), 1) << output;
+    EXPECT_EQ(output.find("degraded"), std::string::npos) << output;
+  }
+}
+
 class SataPackage : public DrivePackage {
  protected:
   SataPackage() : DrivePackage("sata-drive") {}

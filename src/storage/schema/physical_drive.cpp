@@ -9,6 +9,12 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
       AskedDrive(handle),
       number_(number),
       driveType_(type) {
+  Publish(names::ATTR_NAME_DEVICE_NUMBER, number);
+  publishType();
+  Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // until it has been read
+}
+
+void PhysicalDrive::publishType() {
   constexpr Core::Code types[] = {{data, "DATA"},
                                   {spare, "SPARE"},
                                   {unassigned, "UNASSIGNED"},
@@ -17,9 +23,7 @@ PhysicalDrive::PhysicalDrive(const std::string& handle, std::uint16_t number, En
                                   {dataOfArray, "DATA"},
                                   {spareOfArray, "SPARE"},
                                   {unsupportedForRaid, "UNSUPPORTED_FOR_RAID"}};
-  Publish(names::ATTR_NAME_DEVICE_NUMBER, number);
-  PublishChoice(names::ATTR_NAME_DRIVE_TYPE, Core::meaning_of(type, types));
-  Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // until it has been read
+  PublishChoice(names::ATTR_NAME_DRIVE_TYPE, Core::meaning_of(driveType_, types));
 }
 
 void PhysicalDrive::UpdateWith(const Core::Device& found) {

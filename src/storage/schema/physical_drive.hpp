@@ -17,6 +17,8 @@ class PhysicalDrive : public AttachedDevice, public AskedDrive {
   /// So that a command about the drive can be made of the drive itself.
   operator PhysicalDriveAddress() const { return number_; }
   EnDriveType driveType() const { return driveType_; }
+  /// As its discovery saw it: a read that says otherwise does so until the next one.
+  void publishType();
   /// Its type stays that, whatever else speaks for another.
   bool isInArray() const {
     return driveType_ == data || driveType_ == spare || driveType_ == dataOfArray || driveType_ == spareOfArray;

@@ -358,10 +358,10 @@ TEST(ReadDrive, TellsWhetherArraysCanBeMadeOfIt) {
   check_drive({
       {has_large_blocks, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
       {has_large_blocks,
-       {{ATTR_NAME_DRIVE_TYPE, ""}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_4K"}},
+       {{ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_4K"}},
        {{ATTR_NAME_4K_RAID_SUPPORTED, "TRUE"}}},
       {is_nvme, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},
-      {is_nvme, {{ATTR_NAME_DRIVE_TYPE, ""}}, {{ATTR_NAME_CONTROLLER_SUPPORTS_NVME_CONFIGURATION, "TRUE"}}},
+      {is_nvme, {{ATTR_NAME_DRIVE_TYPE, "UNASSIGNED"}}, {{ATTR_NAME_CONTROLLER_SUPPORTS_NVME_CONFIGURATION, "TRUE"}}},
       {[](DriveStatus& s) { s.dwMiscDriveFlags = 1 << 13; },
        {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}, {ATTR_NAME_ARRAY_DRIVE, "SAS_HDD_SMR_DM"}}},
       {[](DriveStatus& s) { s.bMKASupport = 7; }, {{ATTR_NAME_DRIVE_TYPE, "UNSUPPORTED_FOR_RAID"}}},

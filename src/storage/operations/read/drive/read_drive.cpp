@@ -30,6 +30,7 @@ void read_drive(Schema::PhysicalDrive& drive, const DeviceOperation& operation) 
   drive.Publish(names::ATTR_NAME_STATUS, names::ATTR_VALUE_STATUS_UNKNOWN);  // should the read not get that far
   const auto controller = Core::findUp<Schema::ArrayController>(drive);
   if (!controller) return;
+  drive.publishType();
   for (const std::string_view attribute : momentary) drive.Clear(attribute);
   const auto status = ask<IdentifyPhysicalDriveTrait>(drive);
   const DriveReply reply{drive, *controller, *status};
