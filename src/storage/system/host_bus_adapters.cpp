@@ -71,7 +71,7 @@ void add_sas_adapters(std::vector<std::string>& handles) {
       return device_field(handle, DeviceField::pci_location) == fields[DeviceField::pci_location] &&
              device_field(handle, DeviceField::serial_number) == fields[DeviceField::serial_number];
     };
-    if (fields[DeviceField::serial_number].empty() || std::ranges::none_of(handles, is_same))
+    if (trimmed(fields[DeviceField::serial_number]).empty() || std::ranges::none_of(handles, is_same))
       handles.push_back(toDeviceInfo(fields));
   }
 }

@@ -127,6 +127,18 @@ TEST(DiscoverAdapters, FindOnceWhatSeveralRoadsReach) {
   EXPECT_EQ(root->children().size(), 2);
 }
 
+/// In different domains two can have the same place on their buses.
+TEST(DiscoverAdapters, AreNotOneForWantOfASerialNumber) {
+  const Machine machine{"host-bus-adapter\nsas-drive serial=A\nhost-bus-adapter\nsas-drive serial=B"};
+  Csmi_ControllerConfiguration configuration{};
+  std::ranges::fill(configuration.serialNumber, ' ');
+  machine->traffic.answer(simulator::driver_ioctl(0xCC770002), {bytes_of(configuration)});
+  const auto root = told::read(machine);
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B"}));
+  root->Reenumerate();
+  EXPECT_EQ(drives(*root), (std::multiset<std::string>{"A", "B"}));
+}
+
 TEST(DiscoverAdapters, SurviveAnswersThatMakeNoSense) {
   for (const Fault fault : {Fault::failed, Fault::timed_out, Fault::cut_short, Fault::nonsense}) {
     const Machine machine{two_boxes};
