@@ -1,4 +1,4 @@
-// Whole runs in which a controller's answer ends before it says all that it has to say.
+// Whole runs in which an answer ends before it says all that it has to say.
 #include "simulator/kestro_array.hpp"
 #include "tests/run/drive_package.hpp"
 #include "tests/support/told_controller.hpp"
@@ -134,6 +134,111 @@ TEST_F(ControllerPackage, GoesToAControllerWithoutAVersionOnlyByForce) {
   EXPECT_EQ(controller.firmware().pending(), "");
   EXPECT_LT(run({"--silent", "--force"}), 2) << output;
   EXPECT_EQ(controller.firmware().pending(), "5.20");
+}
+
+/// What the search can't do without: which devices there are, and who they are.
+bool is_of_search(const Passage& passage) {
+  const std::uint8_t opcode = passage.block.at(0);
+  return simulator::nvme(0x06)(passage) || opcode == 0x12 || (opcode >= 0xC2 && opcode <= 0xC4);
+}
+
+struct Host {
+  const char *package, *devices;
+
+  friend std::ostream& operator<<(std::ostream& stream, const Host& host) {
+    const std::string_view devices = host.devices;
+    return stream << host.package << " on " << devices.substr(0, devices.find('\n'));
+  }
+};
+
+class SearchedHost : public DrivePackage, public testing::WithParamInterface<Host> {
+ protected:
+  SearchedHost() : DrivePackage(GetParam().package) {}
+
+  /// What the administrator gets to see on the newest machine.
+  std::string result() {
+    const int status = run({"--silent"});
+    return std::to_string(status) + "\n" + output;
+  }
+
+  const Machine healthy{GetParam().devices};
+  const std::string usual = result();
+};
+
+TEST_P(SearchedHost, LosesNothingWhenAnAnswerIsCutShortOnce) {
+  EXPECT_LT(usual[0], '2') << usual;
+  const std::vector<Passage> log = healthy->traffic.log();
+  std::set<std::pair<std::string, simulator::Bytes>> questions;
+  for (const Passage& passage : log)
+    if (is_of_search(passage)) questions.emplace(passage.device, passage.block);
+  EXPECT_GT(questions.size(), 1);
+  for (const auto& [device, block] : questions)
+    for (const std::size_t place : {0, 4, 32}) {
+      const Machine machine{GetParam().devices};
+      const auto is_cut = [&](const Passage& passage) { return passage.device == device && passage.block == block; };
+      machine->traffic.disturb(Fault::cut_short, is_cut, 1, place);
+      EXPECT_EQ(result(), usual) << device << testing::PrintToString(block) << place;
+    }
+}
+
+/// Some are like that.
+TEST_P(SearchedHost, LosesNothingWhenItsDevicesAlwaysTellALengthThatIsTooLarge) {
+  const Machine machine{GetParam().devices};
+  for (const Passage& passage : healthy->traffic.log()) {
+    const bool is_page = passage.block.at(0) == 0x12 && passage.block.at(1) == 1;
+    if (!is_of_search(passage) || (!is_page && passage.block.at(0) < 0xC2)) continue;
+    simulator::Answer answer = machine->device(passage.device).execute({.block = passage.block, .wanted = 0xFFFF});
+    if (answer.status == 0) answer.data.at(3) += 48;
+    machine->traffic.answer(
+        [passage](const Passage& other) {
+          constexpr std::size_t before_length = 3;
+          return other.device == passage.device && other.block.size() == passage.block.size() &&
+                 std::equal(other.block.begin(), other.block.begin() + before_length, passage.block.begin());
+        },
+        answer);
+  }
+  EXPECT_EQ(result(), usual);
+}
+
+const Host hosts[] = {{"sas-drive", "controller\nsas-drive\nsas-drive\nlogical-drive drives=2"},
+                      {"sas-drive", "controller driver=aacraid\nsas-drive\nlogical-drive"},
+                      {"sas-drive", "host-bus-adapter\nsas-drive\nsas-drive"},
+                      {"sata-drive", "host-bus-adapter\nsata-drive"},
+                      {"enclosure-processor", "host-bus-adapter\nexpander\nenclosure-processor"},
+                      {"nvme-drive", "nvme-drive"}};
+INSTANTIATE_TEST_SUITE_P(Host, SearchedHost, testing::ValuesIn(hosts));
+
+class DriveOnExpander : public DrivePackage {};
+
+/// An expander says in its answer what became of the question: it failed, or the expander is busy. Or the answer ends
+/// before it says how many phys there are.
+TEST_F(DriveOnExpander, IsFoundThoughTheExpanderIsNotWellForAMoment) {
+  constexpr std::uint8_t report_general = 0x00, discover = 0x10, good = 0x00, failed = 0x02, busy = 0x05;
+  const std::pair<std::uint8_t, std::uint8_t> cases[] = {
+      {report_general, good}, {report_general, failed}, {report_general, busy}, {discover, failed}, {discover, busy}};
+  for (const auto& [function, result] : cases) {
+    const Machine machine{"host-bus-adapter\nexpander\nsas-drive"};
+    machine->traffic.answer(
+        [function = function, asked = 0](const Passage& passage) mutable {
+          return passage.device == "expander" && passage.block.at(1) == function && asked++ == 0;
+        },
+        {{0x41, function, result}});
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_EQ(output.find("didn't answer"), output.npos) << output;
+  }
+}
+
+/// It fails for each phy that nothing hangs on.
+TEST_F(DriveOnExpander, IsFoundThoughTheExpanderFailsForItsOtherPhys) {
+  const Machine machine{"host-bus-adapter\nexpander\nsas-drive"};
+  const auto asks = [](std::uint8_t function) {
+    return [=](const Passage& passage) { return passage.device == "expander" && passage.block.at(1) == function; };
+  };
+  machine->traffic.answer(asks(0x00), {{0x41, 0x00, 0, 0, 0, 0, 0, 0, 0, 36}});
+  machine->traffic.answer([=](const Passage& passage) { return asks(0x10)(passage) && passage.block.at(9) != 0; },
+                          {{0x41, 0x10, 0x02}});
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(output.find("didn't answer"), output.npos) << output;
 }
 
 /// Such a controller doesn't know it, and its drives are asked.

@@ -36,8 +36,19 @@ struct VPDPageHeader {
   std::uint8_t page;
   be16 length;  ///< of what follows
 };
+/// A page that ends before it says is asked for again, and then counts as it is: some devices tell a wrong length.
 template <std::uint8_t Page, MadeOfBytes Record, std::uint8_t Length>
-using SCSIReadVPDPage = SCSIQuery<Record, Length, 0x12, 1, Page, 0, Length, 0>;
+class SCSIReadVPDPage : public SCSIQuery<Record, Length, 0x12, 1, Page, 0, Length, 0> {
+  using Question = SCSIQuery<Record, Length, 0x12, 1, Page, 0, Length, 0>;
+
+ protected:
+  bool sendCommand(SCSIDevice& device) override {
+    if (!Question::sendCommand(device)) return false;
+    const std::size_t told = sizeof(VPDPageHeader) + record_at<VPDPageHeader>(this->result().bytes()).length,
+                      missing = this->Request().rest;
+    return missing == 0 || told + missing <= Length || Question::sendCommand(device);
+  }
+};
 
 /// The pages that a device has.
 class SupportedVPDPages : public SCSIReadVPDPage<0x00, VPDPageHeader, 96> {

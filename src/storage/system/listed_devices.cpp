@@ -1,5 +1,6 @@
 #include "storage/system/listed_devices.hpp"
 
+#include <algorithm>
 #include <array>
 
 #include "storage/system/command_gate.hpp"
@@ -36,8 +37,10 @@ Reply<ListHeader> list_of(const std::string& controller, std::uint8_t opcode, st
     SCSIRequest request{{.sense = sense}, EnTransferType::In, list_timeout, block, buffer};
     bool came = false;
     const Ending ending = patience.ask([&] {
+      std::ranges::fill(buffer, 0);
       came = ProcessSCSICommand(controller, request, false, false) && request.good();
-      return ending_of(came, request);
+      if (!came) return ending_of(came, request);
+      return request.rest != 0 ? Ending::doubtful : Ending::answered;  // no more was asked for than the list has
     });
     if (ending != Ending::answered && hidden) search_gaps::add(place_in_words(controller), *hidden);
     return came;

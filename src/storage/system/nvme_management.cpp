@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/driver_record.hpp"
+#include "base/nvme_data.hpp"
 #include "base/text.hpp"
 #include "storage/system/patience.hpp"
 
@@ -76,12 +77,12 @@ int Nvme_Identify(host::ManagementSession& adapter, std::int32_t namespaceId, st
 
 bool Nvme_IdentifyController(host::ManagementSession& adapter, std::span<std::uint8_t, 4096> data) {
   using Core::SysMod::Ending;
-  int status = 0;
-  Core::SysMod::Patience(std::chrono::microseconds(usual_nvme_timeout)).ask([&] {
-    status = Nvme_Identify(adapter, -1, data);
-    return status == 0 ? Ending::answered : Ending::failed;
+  const auto ending = Core::SysMod::Patience(std::chrono::microseconds(usual_nvme_timeout)).ask([&] {
+    std::ranges::fill(data, 0);
+    if (Nvme_Identify(adapter, -1, data) != 0) return Ending::failed;
+    return record_at<NvmeControllerData>(data).firmware[0] == 0 ? Ending::doubtful : Ending::answered;
   });
-  return status == 0;
+  return ending == Ending::answered;
 }
 
 int Nvme_SetLogLevel(std::uint32_t first, std::uint32_t second) {

@@ -134,9 +134,8 @@ class Search {
     constexpr std::chrono::seconds for_all_answers(5);  // one that is well answers at once
     Core::SysMod::Patience patience(for_all_answers);
     std::array<std::uint8_t, sizeof(PhyDescription)> answer{};
-    constexpr std::uint8_t report_general = 0x00, discover = 0x10;
     if (!ask(address, port, report_general, {}, answer, patience)) return;
-    const std::uint8_t phys = answer[5];
+    const std::uint8_t phys = answer[phy_count];
     DebugLogger::Log(level, "Expander reports %d phys", phys);
     for (unsigned phy = 0; phy < phys; ++phy) {
       Common::Synchronization::Sleep(50);
@@ -163,23 +162,33 @@ class Search {
 
   bool ask(const CSMIAddress& expander, std::uint8_t port, std::uint8_t function, std::span<std::uint8_t> question,
            std::span<std::uint8_t> answer, Core::SysMod::Patience& patience) {
-    Command::SMPRequest request;
-    request.phy = expander.phy;
-    request.port = port;
-    request.sasAddress = expander.sasAddress;
-    request.frameType = 0x40;
-    request.function = function;
-    request.request = question;
-    request.response = answer;
+    constexpr std::uint8_t function_failed = 0x02, busy = 0x05;
     int error = 0;
     const Ending ending = patience.ask([&] {
+      Command::SMPRequest request;
+      request.phy = expander.phy;
+      request.port = port;
+      request.sasAddress = expander.sasAddress;
+      request.frameType = 0x40;
+      request.function = function;
+      request.request = question;
+      request.response = answer;
       error = CSMICommandHandler::SendCSMISMPPassthruCommand(node_, request);
-      return ending_of(error);
+      if (error != 0) return ending_of(error);
+      const std::uint8_t result = request.returned[0];
+      if (result == busy) return Ending::not_ready;
+      // Of a phy that nothing hangs on some say that the function failed.
+      if (function == discover) return result == function_failed ? Ending::doubtful : Ending::answered;
+      if (result == function_failed) return Ending::failed;
+      return answer[phy_count] == 0 ? Ending::doubtful : Ending::answered;
     });
     if (ending != Ending::answered)
       search_gaps::add(in_words(expander), unseen::sas_and_sata_drives | unseen::processors);
     return error == 0 && ending == Ending::answered;
   }
+
+  static constexpr std::uint8_t report_general = 0x00, discover = 0x10;
+  static constexpr std::size_t phy_count = 5;  ///< where the answer to the first one has it
 
   std::string in_words(const CSMIAddress& address) const {
     return Core::SysMod::device_in_words(text_of(address)) + " behind " + adapter_;

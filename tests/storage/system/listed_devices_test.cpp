@@ -1,3 +1,5 @@
+#include "storage/system/listed_devices.hpp"
+
 #include <gtest/gtest.h>
 
 #include "storage/system/logical_devices.hpp"
@@ -16,10 +18,12 @@ TEST(ListedDevices, AreThoseThatCame) {
     return std::string(Core::SysMod::device_field(devices.find(drive), Core::SysMod::DeviceField::address));
   };
   EXPECT_EQ(address(0), "CISS:0000004000000000");
-  const auto second = [asked = 0](const simulator::Passage& passage) mutable {
-    return simulator::scsi(0xC2)(passage) && ++asked == 2;
+  const auto whole_list = [](const simulator::Passage& passage) {
+    return simulator::scsi(0xC2)(passage) && passage.wanted > sizeof(Core::SysMod::ListHeader);
   };
-  machine->traffic.disturb(simulator::Fault::cut_short, second);
+  machine->traffic.disturb(simulator::Fault::cut_short, whole_list);
+  EXPECT_EQ(address(0), "CISS:0000004000000000") << "it is asked for again";
+  machine->traffic.disturb(simulator::Fault::cut_short, whole_list, 2);
   EXPECT_EQ(address(0), "BMIC:0");
 }
 
