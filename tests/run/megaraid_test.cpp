@@ -93,6 +93,16 @@ TEST_P(MegaraidFlash, EndsWithTheNewFirmware) {
 
 INSTANTIATE_TEST_SUITE_P(Way, MegaraidFlash, testing::ValuesIn(ways));
 
+/// The package has only the end of it.
+TEST_F(MegaraidPackage, KnowsAVersionThatIsLongerThanItsOwn) {
+  put_image(simulator::firmware_image("nvme-drive", "ABCDMR02", 32768));
+  for (const bool is_answer_lost : {false, true}) {
+    const Machine machine{"megaraid-controller", "nvme-drive on=megaraid-controller model=MR900 firmware=ABCDMR01"};
+    if (is_answer_lost) machine->traffic.disturb(Fault::unheard, simulator::nvme(0x10), 2);
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+  }
+}
+
 /// Once, though the host sees the drive behind an adapter too.
 TEST_F(MegaraidPackage, IsOfferedForItsDrives) {
   const Machine machine{"controller\nsas-drive\nmegaraid-controller serial=MC7\nsas-drive",

@@ -11,6 +11,9 @@ void DirectDrive::generateAction() {
   action = flashAction(QNDriveVersion(last_four(firmware)) <=> QNDriveVersion(last_four(component_firmware)));
 }
 
+/// What stands in front differs between the package and the drives.
+bool DirectDrive::runs_component_firmware() const { return last_four(firmware) == last_four(component_firmware); }
+
 std::string DirectDrive::listing(std::initializer_list<std::pair<const char*, std::string>> lines) const {
   std::string text = "\t\t" + title() + "\n";
   for (const auto& [name, value] : lines)

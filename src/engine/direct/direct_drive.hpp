@@ -46,6 +46,7 @@ struct DirectDrive {
   std::string FWto() const { return " " + firmware + " -> " + component_firmware + " "; }
   std::string FWto1() const { return "Current firmware, " + firmware + " flashing to " + component_firmware; }
 
+  bool runs_component_firmware() const;
   /// Sets the action by both firmware versions.
   void generateAction();
 

@@ -99,7 +99,7 @@ Outcome flash(RunContext& run, const DirectDrives<Drive>& drives, Drive& drive) 
   };
   const std::optional<hal::Flashed> flashed = drives.flash(drive, image, may_be_flashed);
   if (!flashed) return cancel(run, drive.title());
-  const bool runs_it = drive.runs_at_once() && drive.firmware == drive.component_firmware;
+  const bool runs_it = drive.runs_at_once() && drive.runs_component_firmware();
   Outcome outcome = refusal                   ? *refusal
                     : !*flashed               ? failed
                     : flashed->is_unconfirmed ? Outcome(UnconfirmedDriveFlash)

@@ -86,12 +86,12 @@ Status DriveDownload::send_image(const Way& way) {
 }
 
 std::optional<bool> DriveDownload::runs_new_firmware() const {
-  const bool ran_it_before = drive_.firmware == drive_.component_firmware;  // then its version shows nothing
+  const bool ran_it_before = drive_.runs_component_firmware();  // then its version shows nothing
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
     // Meanwhile its controller may call it failed.
     if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
-    return !ran_it_before && now.firmware == drive_.component_firmware;
+    return !ran_it_before && now.runs_component_firmware();
   };
   return hal::FlashDevice::changes_over(runs_it);
 }

@@ -230,7 +230,7 @@ std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken)
   MissingDevices::State state = wait_until_back(run_, *place_, !taken);
   if (state == MissingDevices::back && !is_well(ask_until(taken ? to_be_back : once_more, read, is_well)))
     state = wait_until_back(run_, *place_, !taken);  // it may have died since
-  const bool may_wait = !taken && download_.may_hold_image() && now.firmware != now.component_firmware;
+  const bool may_wait = !taken && download_.may_hold_image() && !now.runs_component_firmware();
   const hal::Flashed flashed =
       state == MissingDevices::back ? hal::Flashed(taken, find_fault(), may_wait) : report_missing(now, taken, state);
   run_.missing.release(*place_);
@@ -246,7 +246,7 @@ bool Flash::is_controller_silent(seconds patience) const {
 hal::Flashed Flash::report_missing(DunmarDrive& now, bool taken, MissingDevices::State state) const {
   const bool answers = read_again(controller_, now, logger_) == done;
   if (state == MissingDevices::starting)
-    return {false, "It isn't ready since", download_.may_hold_image() && now.firmware != now.component_firmware};
+    return {false, "It isn't ready since", download_.may_hold_image() && !now.runs_component_firmware()};
   if (taken && !answers && is_controller_silent(once_more)) {
     hal::Flashed flashed(true, "It hasn't answered since, so the new firmware isn't confirmed");
     flashed.is_unconfirmed = true;
