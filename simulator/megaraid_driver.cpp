@@ -73,6 +73,7 @@ int MegaraidDriver::control(unsigned long request, const host::Record& record, M
     if (record.bytes.size() != sizeof(Megaraid_Packet)) return EINVAL;
     auto packet = record_at<Megaraid_Packet>(record.bytes);
     const std::optional<Answer> answer = carry_out(record, packet);
+    packet.frame.scsiStatus = 0;  // such drivers pass on only the firmware's word, and the sense data
     write(record, packet);
     return ioctl_error(answer);
   }

@@ -582,20 +582,23 @@ TEST_F(MegaraidPackage, SendsNoImageToADriveThatChangesBeforeItsTurn) {
 }
 
 /// Only a drive that has all of the image may be changing over when it isn't ready. One that is busy did nothing with
-/// the piece, and behind a busy driver it never got it.
+/// the piece, and behind a busy driver it never got it. Older drivers don't tell that a drive is busy.
 TEST_F(MegaraidPackage, SendsAPieceAgainThatADriveIsNotReadyFor) {
   constexpr std::size_t pieces = 3;
-  const Way& way = ways[5];  // whose driver is called once for each
-  put_image_for(way, pieces * 32768);
+  const Way &newer = ways[0], &older = ways[5];
+  put_image_for(older, pieces * 32768);
   const struct {
+    const Way& way;
     simulator::Answer answer;
     bool takes_last_again, may_hold_image;
-  } cases[] = {{simulator::Answer::refusal({0x06, 0x29, 0x00, {}}), true, false},
-               {simulator::Answer::refusal(simulator::becoming_ready), false, true},
-               {{.status = 0x08}, true, true},
-               {{.status = 0x28}, true, true},
-               {{.command_status = simulator::try_again}, true, false}};
-  for (const auto& [answer, takes_last_again, may_hold_image] : cases)
+  } cases[] = {
+      {older, simulator::Answer::refusal({0x06, 0x29, 0x00, {}}), true, false},
+      {older, simulator::Answer::refusal(simulator::becoming_ready), false, true},
+      {older, {.status = 0x08}, true, true},
+      {newer, {.status = 0x08}, true, true},
+      {newer, {.status = 0x28}, true, true},
+      {older, {.command_status = simulator::try_again}, true, false}};  // a newer one is called thrice for each
+  for (const auto& [way, answer, takes_last_again, may_hold_image] : cases)
     for (std::size_t piece = 0; piece < pieces; ++piece)
       for (const std::size_t times : {1, 10, 11}) {
         const Machine machine{way.host()};

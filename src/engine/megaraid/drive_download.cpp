@@ -125,10 +125,17 @@ Status DriveDownload::send_piece(const Way& way, std::size_t offset) {
     return status;
   };
   const auto has_news = [&] { return sense.key == SenseData::unit_attention; };
+  // Older drivers keep the drive's status to themselves. When it refuses and has no sense data either, it had no room.
+  // An NVMe drive has neither, whyever it refuses.
+  const auto is_busy = [&](Status told) {
+    constexpr Status refused_by_drive = 0x2D;
+    const bool is_nvme = drive_.interface_type == names::ATTR_VALUE_INTERFACE_NVME;
+    return is_busy_status(scsi_status) ||
+           (!is_nvme && told == refused_by_drive && scsi_status == 0 && sense == SenseData());
+  };
   // One that has the whole image and isn't ready may be changing over.
   const auto is_put_off = [&](Status told) {
-    return told == driver_busy || is_busy_status(scsi_status) || has_news() ||
-           (sense.key == SenseData::not_ready && !is_last);
+    return told == driver_busy || is_busy(told) || has_news() || (sense.key == SenseData::not_ready && !is_last);
   };
   constexpr int most_repeats = 10;
   int repeats = 0;
