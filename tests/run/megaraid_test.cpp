@@ -796,6 +796,27 @@ TEST_F(MegaraidPackage, NamesWhoseAnswerIsAlwaysCutShort) {
   }
 }
 
+/// It isn't too old, and nobody knows what hangs behind it. One that is busy for some seconds is waited for.
+TEST_F(MegaraidPackage, NamesADriverThatStaysBusy) {
+  const struct {
+    const Way& way;
+    unsigned long question;
+    const char* who;
+  } cases[] = {{ways[0], static_cast<unsigned long>(MegaraidCallback::find_adapter), "the native MegaRAID driver"},
+               {ways[3], static_cast<unsigned long>(MegaraidCallback::driver_abilities), "the native MegaRAID driver"},
+               {ways[5], static_cast<unsigned long>(MegaraidIoctl::find_adapter), "the driver megaraid_sas"}};
+  for (const auto& [way, question, who] : cases)
+    for (const bool stays_busy : {false, true}) {
+      put_image_for(way);
+      const Machine machine{way.host()};
+      machine->traffic.disturb(Fault::busy, simulator::driver_ioctl(question), stays_busy ? 1000 : 5);
+      EXPECT_EQ(run({"--silent"}), stays_busy ? 7 : 0) << output;
+      const std::string gap = "These didn't answer all that they were asked\n * " + std::string(who);
+      EXPECT_EQ(output.find(gap) != output.npos, stays_busy) << output;
+      EXPECT_EQ(log().find("update the driver"), std::string::npos);
+    }
+}
+
 /// It changes over without a word.
 TEST_F(MegaraidPackage, SendsNoSecondImageToADriveThatRunsTheFirst) {
   for (const Way& way : {ways[0], ways[2]})

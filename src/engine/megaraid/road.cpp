@@ -4,6 +4,8 @@
 #include <string>
 
 #include "base/driver_record.hpp"
+#include "base/search_gaps.hpp"
+#include "engine/runtime/ask_until.hpp"
 
 namespace megaraid {
 namespace {
@@ -23,14 +25,16 @@ int invoke(host::ManagementSession& session, MegaraidCallback callback, const ho
   return session.invoke(static_cast<std::uint64_t>(callback), {record});
 }
 
-/// Asks a driver what the search for controllers can't do without, and once more when it fails. A busy one gets a
-/// second before. Returns 0 or why not: ENODEV stands for no such controller.
+/// Asks a driver what the search for controllers can't do without, and once more when it fails. A busy one is waited
+/// for: it may hide a controller. Returns 0 or why not: ENODEV stands for no such controller.
 template <class Send>
 int ask(Send&& send) {
-  const int error = send();
+  constexpr std::chrono::seconds longest_wait(10);
+  int error = send();
   if (error == 0 || error == ENODEV) return error;
-  if (error == EBUSY) host::machine().sleep(std::chrono::seconds(1));
-  return send();
+  error = error == EBUSY ? ask_until(longest_wait, send, [](int told) { return told != EBUSY; }) : send();
+  if (error == EBUSY) search_gaps::add(std::string(host::this_thread.device), unseen::direct_drives);
+  return error;
 }
 
 }  // namespace
@@ -62,19 +66,16 @@ std::shared_ptr<NativeRoad> NativeRoad::open(std::uint8_t major, std::uint32_t n
   if (!session || session->begin() != 0 ||
       ask([&] { return invoke(*session, MegaraidCallback::find_adapter, driver_record(adapter)); }) != 0)
     return nullptr;
-  return std::shared_ptr<NativeRoad>(new NativeRoad(std::move(session), adapter));
+  Megaraid_DriverAbilities abilities{};
+  const int error = ask([&] { return invoke(*session, MegaraidCallback::driver_abilities, driver_record(abilities)); });
+  if (error == EBUSY) return nullptr;
+  return std::shared_ptr<NativeRoad>(
+      new NativeRoad(std::move(session), adapter, error == 0 ? abilities.flags : std::uint8_t{0}));
 }
 
 std::uint32_t NativeRoad::pci_domain() const {
   Megaraid_PciInfo info{.host = adapter_.host};
   return invoke(*session_, MegaraidCallback::pci_info, driver_record(info)) == 0 ? info.domain.value() : 0;
-}
-
-std::uint8_t NativeRoad::abilities() const {
-  Megaraid_DriverAbilities abilities{};
-  const int error =
-      ask([&] { return invoke(*session_, MegaraidCallback::driver_abilities, driver_record(abilities)); });
-  return error == 0 ? abilities.flags : 0;
 }
 
 Status NativeRoad::send(Megaraid_Packet& packet, const host::Record& record) const {

@@ -61,26 +61,26 @@ class NodeRoad : public Road {
 /// The native driver has an interface for each controller.
 class NativeRoad : public Road {
  public:
-  /// Null when no controller has that number. The driver comes in two kinds, which are told apart by `major`.
+  /// Null when no controller has that number, or its driver is too busy to tell. The driver comes in two kinds, which
+  /// are told apart by `major`.
   static std::shared_ptr<NativeRoad> open(std::uint8_t major, std::uint32_t number);
 
   const Megaraid_Adapter& adapter() const { return adapter_; }
   std::uint32_t pci_domain() const;
   /// Whether it answers programs like this one.
-  bool serves_this_program() const { return abilities() & 2; }
+  bool serves_this_program() const { return abilities_ & 2; }
 
   Status send(Megaraid_Packet& packet, const host::Record& record) const override;
   std::optional<Megaraid_DriverVersion> driver_version() const override;
-  bool takes_nvme_commands() const override { return abilities() & 1; }
+  bool takes_nvme_commands() const override { return abilities_ & 1; }
 
  private:
-  NativeRoad(std::unique_ptr<host::ManagementSession> session, const Megaraid_Adapter& adapter)
-      : session_(std::move(session)), adapter_(adapter) {}
-
-  std::uint8_t abilities() const;
+  NativeRoad(std::unique_ptr<host::ManagementSession> session, const Megaraid_Adapter& adapter, std::uint8_t abilities)
+      : session_(std::move(session)), adapter_(adapter), abilities_(abilities) {}
 
   const std::unique_ptr<host::ManagementSession> session_;
   const Megaraid_Adapter adapter_;
+  const std::uint8_t abilities_;  ///< as Megaraid_DriverAbilities has them
 };
 
 }  // namespace megaraid
