@@ -238,9 +238,17 @@ class MegaraidNeighbours : public MegaraidPackage {
   }
 };
 
-/// Their controller bridges the restart of each, and never calls the array degraded. They start with the host, too.
+/// Their controller bridges the restart of each, and never calls the array degraded. They start with the host, too, or
+/// sleep when their turn comes.
 TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
-  for (const char* while_away : {"becoming-ready", "refused", "held", "no-such-device"}) {
+  const simulator::Answer starting = simulator::Answer::refusal(simulator::becoming_ready),
+                          silence{.command_status = simulator::driver_refuses};
+  const std::pair<const char*, const simulator::Answer&> cases[] = {{"becoming-ready", starting},
+                                                                    {"refused", starting},
+                                                                    {"held", starting},
+                                                                    {"no-such-device", starting},
+                                                                    {"refused", silence}};
+  for (const auto& [while_away, before] : cases) {
     SCOPED_TRACE(while_away);
     const std::string restarts = std::string(drive) + "away=95 attentions=4 while-away=" + while_away;
     const Machine machine{"megaraid-controller", restarts, restarts};
@@ -250,8 +258,10 @@ TEST_F(MegaraidNeighbours, NeverRestartTogetherInAnArray) {
              clock->now() < machine->device("sas-drive").back_at();
     };
     machine->traffic.disturb(Fault::failed, is_early);
-    answer(machine, is_test_unit_ready, std::chrono::seconds(60),
-           simulator::Answer::refusal(simulator::becoming_ready));
+    const auto is_question = [&](const Passage& passage) {
+      return is_test_unit_ready(passage) || (&before == &silence && simulator::scsi(0x12)(passage));
+    };
+    answer(machine, is_question, std::chrono::seconds(60), before);
     EXPECT_EQ(run({"--silent"}), 0) << output;
     EXPECT_EQ(running(machine, "sas-drive-2"), "MR02") << output;
   }
@@ -272,6 +282,22 @@ TEST_F(MegaraidNeighbours, WaitForNoAnswerThatTheirControllerKeepsBack) {
     if (healthy.empty()) healthy = output;
     EXPECT_EQ(output, healthy);
   }
+}
+
+/// The first one never answers a question, though it is well.
+TEST_F(MegaraidNeighbours, HaveTimeToStartThoughAnotherOneWasWaitedForInVain) {
+  const Machine machine{"megaraid-controller", drive, drive};
+  put_in_array(machine);
+  const auto is_question = [](const Passage& passage) {
+    return passage.device == "sas-drive" && (is_test_unit_ready(passage) || simulator::scsi(0x12)(passage));
+  };
+  machine->traffic.disturb(Fault::refused, is_question, 1000);
+  const auto needs_medium = [](const Passage& passage) {
+    return passage.device == "sas-drive-2" && (is_test_unit_ready(passage) || simulator::scsi(0x3B)(passage));
+  };
+  answer(machine, needs_medium, std::chrono::seconds(40), simulator::Answer::refusal(simulator::becoming_ready));
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_EQ(running(machine, "sas-drive") + running(machine, "sas-drive-2"), "MR02MR02") << output;
 }
 
 /// It changes over with the last piece of its image. Its controller sends it that once more, and hears of the reset, or

@@ -37,6 +37,26 @@ TEST_F(DriveThatRestarts, IsReadyBeforeTheNextOneOfItsArrayGetsFirmware) {
     }
 }
 
+/// It sleeps for a minute when its turn comes.
+TEST_F(DriveThatRestarts, IsHeardBeforeItGetsFirmwareThatItsArrayWaitsFor) {
+  constexpr std::chrono::seconds asleep(60), away(80);
+  for (const char* controller : {"controller drive-firmware=direct", "controller drive-firmware=at-once"}) {
+    const Machine machine{controller, drives(2, "sas-drive away=80 while-away=becoming-ready"),
+                          "logical-drive raid=1 drives=1-2"};
+    machine->traffic.disturb(
+        simulator::Fault::refused,
+        [=, clock = machine->traffic.clock(),
+         begin = std::optional<simulator::Clock::Time>()](const Passage& passage) mutable {
+          if (passage.device != "sas-drive") return false;
+          if (!begin && simulator::scsi(0x00)(passage)) begin = clock->now();
+          return begin && clock->now() < *begin + asleep;
+        },
+        1000);
+    EXPECT_EQ(run({"--silent"}), 0) << output;
+    EXPECT_GE(machine->device("sas-drive-2").back_at() - away, machine->device("sas-drive").back_at()) << controller;
+  }
+}
+
 /// It has been found well, or answered some questions at least, such as those of the look at it afterwards.
 TEST_F(DriveThatRestarts, HoldsUpOthersWhenItDiesLate) {
   for (const char* controller : {"host-bus-adapter", "controller drive-firmware=direct"})

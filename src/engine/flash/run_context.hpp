@@ -52,11 +52,12 @@ struct RunContext {
   ControllerSet unwilling_controllers = {};  ///< that put off a drive's image until nobody waited any more
   MissingDevices missing = {};
   // What a run waited for in vain (waits.hpp). It does so only once:
-  std::atomic<bool> has_waited_in_vain = false;    ///< somebody who held up the next device
-  std::atomic<bool> has_waited_for_start = false;  ///< a drive to be ready before its own flash
-  std::string advice = {};                         ///< what a person has to heed after the run
-  std::optional<LastWords> last_words;             ///< until the first flash
-  std::optional<StopSignals> stop_signals;         ///< from then on to the end of the run
+  std::atomic<bool> has_waited_in_vain = false;     ///< somebody who held up the next device
+  std::atomic<bool> has_waited_for_start = false;   ///< a drive that still started before its own flash
+  std::atomic<bool> has_waited_for_answer = false;  ///< one that was silent then
+  std::string advice = {};                          ///< what a person has to heed after the run
+  std::optional<LastWords> last_words;              ///< until the first flash
+  std::optional<StopSignals> stop_signals;          ///< from then on to the end of the run
 
   /// Whether the run is told to ignore what is wrong with a device. The log gets the problem in any case.
   bool ignores(const std::string& problem, int log, const char* note = ", ignoring...") {

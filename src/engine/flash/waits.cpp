@@ -22,14 +22,21 @@ OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next
 
 MissingDevices::Readiness come_to_answer(RunContext& run, const std::function<MissingDevices::Readiness()>& ask,
                                          bool must_be_ready, std::chrono::seconds longest_silence) {
-  const bool may_start = must_be_ready && !run.has_waited_for_start;
-  const auto start = host::machine().steady_now();
-  auto will_do = [&, silences = 0, others = 0](const MissingDevices::Readiness& told) mutable {
-    if (!told.answers) return ++silences > 1 && host::machine().steady_now() - start >= longest_silence;
-    return !must_be_ready || told.is_ready || (!told.sense.is_becoming_ready() && ++others == 2);
+  // What there is to wait for, as the run notes it when that was in vain.
+  const auto awaited = [&](const MissingDevices::Readiness& told) -> std::atomic<bool>* {
+    if (!told.answers) return &run.has_waited_for_answer;
+    return must_be_ready && told.sense.is_becoming_ready() ? &run.has_waited_for_start : nullptr;
   };
-  const auto told = ask_before_flash(may_start ? to_be_back : longest_silence, ask, will_do);
-  if (may_start && told.sense.is_becoming_ready() && !StopSignals::last()) run.has_waited_for_start = true;
+  auto will_do = [&, start = host::machine().steady_now(), questions = 0,
+                  others = 0](const MissingDevices::Readiness& told) mutable {
+    const std::atomic<bool>* const in_vain = awaited(told);
+    if (!in_vain) return !must_be_ready || told.is_ready || ++others == 2;
+    const auto patience = must_be_ready && !*in_vain ? to_be_back : longest_silence;
+    return ++questions > 1 && host::machine().steady_now() - start >= patience;
+  };
+  const auto told = ask_before_flash(to_be_back, ask, will_do);
+  if (std::atomic<bool>* const in_vain = awaited(told); in_vain && must_be_ready && !StopSignals::last())
+    *in_vain = true;
   return told;
 }
 
