@@ -322,16 +322,20 @@ TEST_F(MegaraidNeighbours, GoOnAfterADriveThatGotItsLastPieceTwice) {
 
 /// Their controller goes on describing it from memory, and may answer in its place.
 TEST_F(MegaraidNeighbours, GetNoFirmwareThatADriveInSilenceMayHaveDiedOf) {
-  for (const auto& [are_in_array, passes_questions_on] : {std::pair(true, true), {true, false}, {false, true}})
+  constexpr std::uint8_t wrong_state = 0x32, drive_refused = 0x2D;
+  const struct {
+    bool are_in_array;
+    std::optional<simulator::Answer> always = {};  ///< what it says itself to TEST UNIT READY
+  } cases[] = {{true}, {true, {{.status = wrong_state}}}, {false}, {false, simulator::Answer()}};
+  for (const auto& [are_in_array, always] : cases)
     for (const bool speaks_for_it : {false, true}) {
       const Machine machine{"megaraid-controller", std::string(drive) + "away=3600 while-away=held", drive, drive};
       if (are_in_array) put_in_array(machine);
-      constexpr std::uint8_t wrong_state = 0x32, drive_refused = 0x2D;
       const auto is_away = [&](const Passage& passage) {
         return passage.device == "sas-drive" && machine->device("sas-drive").back_at().count() != 0;
       };
       if (speaks_for_it) machine->traffic.answer(is_away, {.status = drive_refused});
-      if (!passes_questions_on) machine->traffic.answer(is_test_unit_ready, {.status = wrong_state});
+      if (always) machine->traffic.answer(is_test_unit_ready, *always);
       EXPECT_EQ(run({"--silent"}), 6) << output;
       EXPECT_EQ(running(machine, "sas-drive-2") + running(machine, "sas-drive-3"), "MR01MR01") << output;
     }

@@ -45,9 +45,8 @@ Readiness readiness_of(const Controller& controller, const DunmarDrive& drive) {
     std::array<std::uint8_t, 36> reply{};
     return ask_drive(controller, drive.device_id, {0x12, 0, 0, 0, reply.size(), 0}, reply).answers;
   };
-  const auto test_unit_ready = [&] { return ask_drive(controller, drive.device_id, Bytes(6)); };
-  if (!drive.is_in_array()) return inquire() ? Readiness{.answers = true} : test_unit_ready();
-  Readiness told = test_unit_ready();
+  if (!drive.is_in_array()) return {.answers = inquire()};
+  Readiness told = ask_drive(controller, drive.device_id, Bytes(6));  // TEST UNIT READY
   told.answers = told.is_ready || inquire();
   return told;
 }
