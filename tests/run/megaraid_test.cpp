@@ -510,6 +510,25 @@ TEST_F(MegaraidNeighbours, GetTheirFirmwareWhenAnotherControllerDies) {
   EXPECT_EQ(running(machine, "sas-drive") + running(machine, "sas-drive-2"), "MR02MR01") << output;
 }
 
+/// Each has a volume of its own, and their controller is asked for all of them.
+TEST_F(MegaraidNeighbours, AreAskedWithoutTheirVolumesWhetherTheyAreBack) {
+  constexpr std::uint32_t all = 12;
+  Megaraid_LogicalDriveList volumes{.count = all};
+  std::string lines;
+  for (std::uint8_t i = 0; i < all; ++i) {
+    volumes.entries[i].target = i;
+    lines += drive + std::string("away=10\n");
+  }
+  const Machine machine{"megaraid-controller", lines};
+  put_in_array(machine);
+  const simulator::Match lists_volumes = simulator::megaraid(MegaraidCommand::logical_drive_list);
+  machine->traffic.answer(lists_volumes, {bytes_of(volumes)});
+  machine->traffic.answer(simulator::megaraid(MegaraidCommand::logical_drive_info),
+                          {bytes_of(Megaraid_LogicalDriveInfo{.state = 3})});
+  EXPECT_EQ(run({"--silent"}), 0) << output;
+  EXPECT_LE(std::ranges::count_if(machine->traffic.log(), lists_volumes), 4 * all);
+}
+
 /// It puts the image of each drive off for a while.
 TEST_F(MegaraidNeighbours, WaitOnceForAControllerThatAgreesToNoImage) {
   constexpr std::uint8_t one_at_a_time = 0x40, wrong_parameter = 3;

@@ -90,7 +90,7 @@ std::optional<bool> DriveDownload::runs_new_firmware() const {
   DunmarDrive now = drive_;
   const auto runs_it = [&]() -> std::optional<bool> {
     // Meanwhile its controller may call it failed.
-    if (read_again(controller_, now, logger_) != done || now.has_failed()) return std::nullopt;
+    if (read_drive(controller_, now) != done || now.has_failed()) return std::nullopt;
     return !ran_it_before && now.runs_component_firmware();
   };
   return hal::FlashDevice::changes_over(runs_it);

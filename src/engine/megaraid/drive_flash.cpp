@@ -163,7 +163,7 @@ Status Flash::wait_until_allowed(Megaraid_DriveInfo& info) const {
 
 const char* Flash::find_problem() {
   DunmarDrive now = drive_;
-  if (read_again(controller_, now, logger_) != done) return "The drive doesn't answer any more";
+  if (read_drive_and_arrays(controller_, now, logger_) != done) return "The drive doesn't answer any more";
   if (!download_.has_begun()) before_ = now;
   return may_be_flashed_(now) ? nullptr : "The drive may not be flashed any more";
 }
@@ -198,10 +198,10 @@ MissingDevices::Device Flash::how_to_ask() const {
   if (before_.interface_type != names::ATTR_VALUE_INTERFACE_NVME)
     told = come_to_answer(
         run_, [&] { return readiness_of(controller_, before_); }, before_.is_in_array(), seconds(10));
-  const auto ask = [told, controller = controller_, before = before_, &logger = logger_]() -> Readiness {
+  const auto ask = [told, controller = controller_, before = before_]() -> Readiness {
     const host::Asking asked(in_words(controller));
     DunmarDrive now = before;
-    if (read_again(controller, now, logger) != done || (now.has_failed() && !before.has_failed())) return {};
+    if (read_drive(controller, now) != done || (now.has_failed() && !before.has_failed())) return {};
     // Of one that was silent before, silence tells nothing.
     return told.answers ? readiness_of(controller, before) : Readiness{.answers = true, .is_ready = true};
   };
@@ -209,7 +209,7 @@ MissingDevices::Device Flash::how_to_ask() const {
 }
 
 std::optional<hal::Flashed> Flash::look_afterwards(DunmarDrive& now, bool taken) {
-  const auto read = [&] { return read_again(controller_, now, logger_); };
+  const auto read = [&] { return read_drive_and_arrays(controller_, now, logger_); };
   if (!download_.has_begun()) {
     const bool is_cancelled = download_.is_cancelled();
     const bool is_lost =
@@ -243,7 +243,7 @@ bool Flash::is_controller_silent(seconds patience) const {
 }
 
 hal::Flashed Flash::report_missing(DunmarDrive& now, bool taken, MissingDevices::State state) const {
-  const bool answers = read_again(controller_, now, logger_) == done;
+  const bool answers = read_drive(controller_, now) == done;
   if (state == MissingDevices::starting)
     return {false, "It isn't ready since", download_.may_hold_image() && !now.runs_component_firmware()};
   if (taken && !answers && is_controller_silent(once_more)) {

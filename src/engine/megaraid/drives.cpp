@@ -209,15 +209,19 @@ Status read_identity(const Controller& controller, DunmarDrive& drive) {
   return done;
 }
 
-Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger) {
+Status read_drive(const Controller& controller, DunmarDrive& drive) {
   Megaraid_DriveInfo info;
   if (const Status status = ask(controller, MegaraidCommand::drive_info, info, drive.device_id)) return status;
   describe(info, drive);
-  if (drive.is_in_array()) {
-    const std::optional<LogicalDrives> drives = read_logical_drives(controller, logger);
-    drive.controller.has_healthy_arrays = drives && drives->are_optimal;
-  }
   return drive.interface_type == names::ATTR_VALUE_INTERFACE_NVME ? read_identity(controller, drive) : done;
+}
+
+Status read_drive_and_arrays(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger) {
+  const Status status = read_drive(controller, drive);
+  if (status != done || !drive.is_in_array()) return status;
+  const std::optional<LogicalDrives> drives = read_logical_drives(controller, logger);
+  drive.controller.has_healthy_arrays = drives && drives->are_optimal;
+  return done;
 }
 
 namespace {

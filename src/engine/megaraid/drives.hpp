@@ -30,8 +30,10 @@ std::string printDunmarTree(const std::vector<DunmarDrive>& drives);
 /// NVMe drive keeps what was known.
 Status read_identity(const Controller& controller, DunmarDrive& drive);
 
-/// All that can have changed since the drive was found, with what its controller tells of its arrays.
-Status read_again(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger);
+/// What can have changed of the drive itself since it was found.
+Status read_drive(const Controller& controller, DunmarDrive& drive);
+/// The same, and whether all arrays of its controller are optimal, which takes a question for each of them.
+Status read_drive_and_arrays(const Controller& controller, DunmarDrive& drive, ComponentLogger& logger);
 
 /// Sends the image to the drive, which then tells what it runs. Returns whether the drive took it and is well, and what
 /// a person should know besides. As long as the controller isn't prepared for the image, `may_be_flashed` is asked
