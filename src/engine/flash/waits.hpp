@@ -37,7 +37,7 @@ auto wait_long(RunContext& run, Find&& find_busy, std::invoke_result_t<Find> bus
 OutcomeOr<MayBeFlashed> wait_for_others(RunContext& run, const std::string& next, const MissingDevices::Arrays& arrays);
 
 /// What a device says before its flash. It is taken to be silent after `longest_silence` only. One whose array will
-/// have to do without it is waited for longer while it is silent or still starts, in vain only once in a run.
+/// have to do without it is waited for longer while it is silent, or still starts. In a run each is in vain only once.
 MissingDevices::Readiness come_to_answer(RunContext& run, const std::function<MissingDevices::Readiness()>& ask,
                                          bool must_be_ready, std::chrono::seconds longest_silence);
 
