@@ -45,9 +45,9 @@ void SafeTask::excuse(Clock::duration time) {
   beat_ += time;
 }
 
-bool SafeTask::abandon_if_silent(const TaskWatch& watch) {
+bool SafeTask::abandon_if_silent(const TaskWatch& watch, Clock::time_point now) {
   const std::lock_guard lock(mutex_);
-  const auto silence = std::chrono::duration_cast<Period>(Clock::now() - beat_);
+  const auto silence = std::chrono::duration_cast<Period>(now - beat_);
   if (period_.count() == 0 || !watch.is_too_long(silence, std::max(period_, time_limit_))) return false;
   silent_device_ = device_;
   return abandoned_ = true;
@@ -84,8 +84,8 @@ struct TaskPool::Work {
   }
 
   /// Returns whether it did.
-  bool give_up_if_silent(Worker& worker, unsigned thread, const TaskWatch& watch) {
-    if (!worker.running || !worker.running->abandon_if_silent(watch)) return false;
+  bool give_up_if_silent(Worker& worker, unsigned thread, const TaskWatch& watch, Clock::time_point now) {
+    if (!worker.running || !worker.running->abandon_if_silent(watch, now)) return false;
     const std::string& device = worker.running->silent_device();
     terminal("Thread " + std::to_string(thread) + (device.empty() ? "" : " @ ") + device + " Timed Out; Killing...\n");
     complete = false;
@@ -125,14 +125,16 @@ bool TaskPool::run(std::vector<std::shared_ptr<SafeTask>> tasks) {
     for (; work->workers < workers_; ++work->workers) places.emplace_back(work);
     auto looked = Clock::now();
     while (!work->finished.wait_for(lock, watch_.refresh, [&] { return work->workers == 0; })) {
-      // Who was late here stood still, and the tasks with it: by Ctrl-Z, for example.
-      const Clock::duration late = Clock::now() - looked - watch_.refresh;
+      // Who was late here stood still, and the tasks with it: by Ctrl-Z, for example. That can also happen from here
+      // on, so one time holds for the whole look.
+      const Clock::time_point now = Clock::now();
+      const Clock::duration late = now - looked - watch_.refresh;
       for (Place& place : places) {
         if (place.worker->running) place.worker->running->excuse(late);
-        if (enforce_timeouts_ && work->give_up_if_silent(*place.worker, place.thread.getID(), watch_))
+        if (enforce_timeouts_ && work->give_up_if_silent(*place.worker, place.thread.getID(), watch_, now))
           place = Place(work);
       }
-      looked = Clock::now();
+      looked = now;
     }
   } catch (...) {
     work->waiting.clear();  // nobody would watch them

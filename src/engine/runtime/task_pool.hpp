@@ -50,7 +50,7 @@ class SafeTask : public host::Watch {
 
   /// That much of its silence doesn't count.
   void excuse(std::chrono::steady_clock::duration time);
-  bool abandon_if_silent(const TaskWatch& watch);
+  bool abandon_if_silent(const TaskWatch& watch, std::chrono::steady_clock::time_point now);
 
   mutable std::mutex mutex_;
   Period period_;
