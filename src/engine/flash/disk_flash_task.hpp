@@ -23,6 +23,11 @@ class DiskFlashTask : public FlashTask {
   using Mode = Disk::_WriteBufferModeDesc;
   using ConstBytes = hal::DeviceCommands::ConstBytes;
 
+  static bool is_immediate(const Disk& disk) { return disk.getFlashType() == Disk::FlashType::ndu; }
+  static const char* flash_type(bool immediate) { return immediate ? "immediate" : "deferred"; }
+  /// The other drives of its arrays.
+  static std::set<const Disk*> array_mates(const Disk& disk);
+
   Outcome tryFlashDevice(hal::FlashDeviceBase& device) override;
   /// With what waits for the other drives of its array: they need all their drives.
   Outcome withdraw(hal::FlashDeviceBase& device, Outcome refusal) override;
