@@ -34,19 +34,19 @@ class Patience {
   /// A question that takes so long before it fails has run out of time, whatever its driver says.
   explicit Patience(std::chrono::microseconds limit = std::chrono::seconds(15)) : limit_(limit) {}
 
-  /// `send` returns an Ending. A question that fails or has a doubtful answer is sent once more, and so is the first
-  /// one that runs out of time: any answer can get lost. A device that isn't ready is waited for, one that has news to
-  /// tell first is asked again, and one that let two questions run out of time isn't asked any more.
+  /// `send` returns an Ending. A question that fails is sent once more, and so is the first one that runs out of time:
+  /// any answer can get lost. A device that isn't ready is waited for, one that has news to tell first or whose answer
+  /// is doubtful is asked again, and one that let two questions run out of time isn't asked any more.
   template <class Send>
   Ending ask(Send&& send) {
-    int news = 0;
+    int news = 0, doubts = 0;
     for (bool is_repeated = false;;) {
       const unsigned silences = silences_;
       const Ending ending = sendTimed(send);
       if (ending == Ending::not_ready && wait()) continue;
       if (ending == Ending::has_news && news++ < mostNews) continue;
-      const bool may_be_lost =
-          ending == Ending::failed || ending == Ending::doubtful || (ending == Ending::out_of_time && silences == 0);
+      if (ending == Ending::doubtful && doubts++ == 0) continue;
+      const bool may_be_lost = ending == Ending::failed || (ending == Ending::out_of_time && silences == 0);
       if (is_repeated || !may_be_lost) return ending == Ending::doubtful ? Ending::answered : ending;
       is_repeated = true;
       silences_ = silences;

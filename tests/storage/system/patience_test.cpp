@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <tuple>
+#include <vector>
 
 #include "tests/support/machine.hpp"
 
@@ -20,6 +21,17 @@ TEST(Patience, TakesNoNewsForAnAnswerThatWasLost) {
     };
     EXPECT_EQ(Core::SysMod::Patience().ask(send), end);
     EXPECT_EQ(count, asked);
+  }
+}
+
+/// Some devices always tell a wrong length, and their answers get lost no less than others do.
+TEST(Patience, AsksAgainAfterADoubtAndAfterALoss) {
+  using enum Ending;
+  const Machine machine{};
+  for (const std::vector<Ending>& told : {std::vector{doubtful, failed, doubtful}, {failed, doubtful, doubtful}}) {
+    auto next = told.begin();
+    EXPECT_EQ(Core::SysMod::Patience().ask([&] { return *next++; }), answered);
+    EXPECT_EQ(next, told.end());
   }
 }
 
