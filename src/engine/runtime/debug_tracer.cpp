@@ -32,6 +32,9 @@ std::int64_t DebugTracer::write(const void* data, std::size_t size) {
       if (log) log->write(data, size);
     } catch (const std::exception& error) {  // what is traced matters more
       std::fprintf(stderr, "Warning: Exception thrown in debugger: %s\n", error.what());
+    } catch (...) {
+      std::fputs("Warning: Exception thrown in debugger\n", stderr);
+      throw;
     }
   return static_cast<std::int64_t>(size);
 }

@@ -43,4 +43,20 @@ TEST(DebugTracer, OutlivesALogThatTracesAndFails) {
   EXPECT_EQ(DebugTracer::dump(), "abc\ndef\n");
 }
 
+/// As an abandoned thread does.
+TEST(DebugTracer, LetsWhoIsToEndGoOn) {
+  struct End {};
+  struct : OutputInterface {
+    std::int64_t write(const void*, std::size_t) override { throw End(); }
+  } log;
+  DebugTracer::setLogger(&log);
+  DebugTracer::enable = true;
+  testing::internal::CaptureStderr();
+  EXPECT_THROW(DebugTracer().print("abc"), End);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "abc\nWarning: Exception thrown in debugger\n");
+  DebugTracer::setLogger(nullptr);
+  DebugTracer::enable = false;
+  DebugTracer::dump();
+}
+
 }  // namespace
