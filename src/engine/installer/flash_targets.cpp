@@ -400,7 +400,7 @@ void report_waiting_firmware(RunContext& run, const std::vector<const DeviceFilt
       lost.push_back(device->title() + ": " + waiting);
   log_report(run, everywhere,
              {"The following " + std::to_string(kept.size()) + " device(s) will run other firmware after a reboot",
-              kept, "It was flashed earlier. To have this package's firmware instead, use --force"});
+              kept, "It was flashed earlier. With --force this package's firmware takes its place"});
   log_report(run, everywhere,
              {"The following " + std::to_string(lost.size()) + " device(s) lose newer firmware that waits for a reboot",
               lost, "This package's firmware takes its place"});
