@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <utility>
 
 #include "base/byte_table.hpp"
 #include "base/text.hpp"
@@ -225,9 +226,8 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
   const Device device = findDevice(id);
   if (!device) return std::nullopt;
   const Road road = road_to(device, Road::read);
-  int attempts = road == Road::request ? 2 : 1;  // on the other roads a command repeats itself
-  bool was_cut = false;
-  for (int news = 0; attempts > 0;) {
+  bool is_repeated = road != Road::request, was_cut = false;  // on the other roads a command repeats itself
+  for (int news = 0;;) {
     Bytes data(size);
     if (send(*device, road, block, data, description)) {
       const bool is_cut = !is_whole_ && block.opCode() == ata_pass_through_16;  // which brings whole blocks
@@ -237,7 +237,7 @@ std::optional<DeviceCommands::Bytes> StorageApiVantle::receive(const std::string
     }
     if (told_.has_news() && news++ < most_news) continue;
     const bool is_final = is_answered_ && told_.sense.key != aborted_command;
-    attempts = is_final ? 0 : attempts - 1;
+    if (is_final || std::exchange(is_repeated, true)) break;
   }
   if (!is_answered_) left_open_.insert(id);
   return std::nullopt;
