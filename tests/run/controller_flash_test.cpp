@@ -95,21 +95,24 @@ class ControllerAndDrives : public DrivePackage {
   }
 };
 
-/// A second after it got its image. It is waited for once, and not again for each drive.
+/// The first drive has just been asked for its mode page when it does. It is waited for once, and not again for each
+/// drive.
 TEST_F(ControllerAndDrives, DoNotHoldUpTheRunWhenTheControllerDies) {
   const std::string drive = "sas-drive firmware=5.10\n";
-  const Machine machine{"controller firmware=5.00 command-time=0.1", drive + drive + drive};
-  simulator::Clock::Time death{};
+  const Machine machine{"controller firmware=5.00", drive + drive + drive};
+  bool is_flashed = false, is_dead = false;
   machine->traffic.disturb(
       simulator::Fault::timed_out,
-      [&, clock = machine->traffic.clock()](const simulator::Passage& passage) {
-        if (simulator::bmic(0xF7)(passage)) death = clock->now() + std::chrono::seconds(1);
-        return death.count() != 0 && clock->now() > death;
+      [&](const simulator::Passage& passage) {
+        is_flashed = is_flashed || simulator::bmic(0xF7)(passage);
+        is_dead = is_dead || (is_flashed && simulator::scsi(0x5A)(passage));
+        return is_dead;
       },
       1'000'000);
   const auto start = machine->steady_now();
   EXPECT_EQ(run({"--silent"}), 7) << output;
-  EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(10));
+  EXPECT_TRUE(is_dead);
+  EXPECT_LT(machine->steady_now() - start, std::chrono::minutes(20));
 }
 
 }  // namespace

@@ -132,13 +132,14 @@ TEST_F(SataPackage, FlashesADriveWhoseAnswerIsDoubtfulOnce) {
   const auto reads_log = [](int log) {
     return [=](const Passage& passage) { return simulator::ata(0x2F)(passage) && passage.block.at(8) == log; };
   };
-  const auto abort = simulator::Answer::refusal({0x0B, 0x00, 0x00, {}});
   for (const char* controller : {"controller mode=hba", "host-bus-adapter"})
     for (const int log : {0x00, 0xD0}) {
       const Machine cut{controller, "sata-drive"};
       cut->traffic.disturb(Fault::cut_short, reads_log(log));
       EXPECT_EQ(run({"--silent"}), 0) << output;
       const Machine aborted{controller, "sata-drive"};
+      constexpr std::uint8_t unknown[] = {0x85, 0x08, 0x0E, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0};
+      const simulator::Answer abort = aborted->device("sata-drive").execute({.block = unknown});
       aborted->traffic.answer(
           [=, asked = 0](const Passage& passage) mutable { return reads_log(log)(passage) && asked++ == 0; }, abort);
       EXPECT_EQ(run({"--silent"}), 0) << output;
